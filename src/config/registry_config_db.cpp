@@ -1,0 +1,97 @@
+#include "config/registry_config_db.h"
+
+#include <algorithm>
+#include <cstdlib>
+
+#include "log/log.h"
+
+using host::Open;
+using host::RegistryKey;
+
+namespace {
+
+// Names that the environment doesn't have stay as they are written.
+std::string expandReferences(const std::string& text) {
+    std::string expanded;
+    size_t at = 0;
+    while (true) {
+        const size_t start = text.find('%', at);
+        const size_t end = start == text.npos ? start : text.find('%', start + 1);
+        if (end == text.npos)
+            return expanded.append(text, at);
+        expanded.append(text, at, start - at);
+        const char* value = std::getenv(text.substr(start + 1, end - start - 1).c_str());
+        if (value)
+            expanded += value;
+        else
+            expanded.append(text, start, end - start);
+        at = value ? end + 1 : end;
+    }
+}
+
+std::string valueName(std::string_view key) {
+    return key == "@" ? std::string() : std::string(key);
+}
+
+}  // namespace
+
+CRegistryConfigDB::CRegistryConfigDB(host::Hive hive, std::string_view path, Access access)
+    : m_hive(hive), m_path(path), m_access(access) {
+    const auto key = open({}, access == Writable ? Open::Create : Open::Read);
+    if (!key)
+        LOG(UTIL, DBG1) << "can't open registry key " << m_path << " -- "
+                        << host::errorText(key.code());
+}
+
+bool CRegistryConfigDB::setKeyPerms(const FilePerms& perms) {
+    auto key = open({}, Open::Write);
+    return m_access == Writable && key && key->restrict(perms.rule()) == 0;
+}
+
+void CRegistryConfigDB::deleteValue(std::string_view key, std::string_view section) {
+    auto opened = open(section, Open::Write);
+    if (m_access == Writable && opened)
+        opened->removeValue(valueName(key));
+}
+
+void CRegistryConfigDB::deleteSection(std::string_view section) {
+    auto hive = RegistryKey::open(m_hive, {}, Open::Write);
+    if (m_access == Writable && hive)
+        hive->removeKey(joinSections(m_path, section));
+}
+
+std::vector<std::string> CRegistryConfigDB::listKeys(std::string_view section) {
+    const auto key = open(section, Open::Read);
+    auto names = key ? key->valueNames() : std::vector<std::string>();
+    std::ranges::replace(names, "", "@");
+    return names;
+}
+
+std::vector<std::string> CRegistryConfigDB::listSections(std::string_view section) {
+    const auto key = open(section, Open::Read);
+    return key ? key->keyNames() : std::vector<std::string>();
+}
+
+std::optional<AConfigDB::StoredValue> CRegistryConfigDB::getStored(std::string_view key,
+                                                                   std::string_view section) {
+    const auto opened = open(section, Open::Read);
+    if (!opened)
+        return std::nullopt;
+    auto value = opened->value(valueName(key));
+    if (!value)
+        return std::nullopt;
+    const bool hasReferences = value->type == ExpandableText;
+    return StoredValue{hasReferences ? expandReferences(value->text) : value->text, value->type};
+}
+
+bool CRegistryConfigDB::setStored(std::string_view key, std::string_view section,
+                                  const StoredValue& value) {
+    if (m_access != Writable)
+        return false;
+    auto opened = open(section, Open::Create);
+    return opened && opened->setValue(valueName(key), {value.type, value.text}) == 0;
+}
+
+host::Result<RegistryKey> CRegistryConfigDB::open(std::string_view section, Open how) const {
+    return RegistryKey::open(m_hive, joinSections(m_path, section), how);
+}

@@ -1,0 +1,41 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "config/config_db.h"
+#include "host/registry.h"
+#include "platform/file_perms.h"
+
+// Settings in a key of the registry, whose keys are the sections. The key "@" is the default
+// value of a section. References like "%HOME%" in expandable texts are replaced when read.
+//
+//     CRegistryConfigDB override(host::Hive::LocalMachine, "Software\\Vendor\\proxy");
+//     const std::string host = override.getValue("host");
+//
+// A key that can't be opened is logged; it reads as empty and takes no values.
+class CRegistryConfigDB : public AConfigDB {
+public:
+    enum Access { ReadOnly, Writable };
+
+    // A writable one makes the key when it is missing, and sections when they get a value.
+    CRegistryConfigDB(host::Hive hive, std::string_view path, Access access = ReadOnly);
+
+    // Who may use the key and all below it.
+    bool setKeyPerms(const FilePerms& perms);
+
+    void deleteValue(std::string_view key, std::string_view section = {}) override;
+    void deleteSection(std::string_view section) override;
+    std::vector<std::string> listKeys(std::string_view section = {}) override;
+    std::vector<std::string> listSections(std::string_view section = {}) override;
+    std::optional<StoredValue> getStored(std::string_view key, std::string_view section) override;
+    bool setStored(std::string_view key, std::string_view section,
+                   const StoredValue& value) override;
+
+private:
+    host::Result<host::RegistryKey> open(std::string_view section, host::Open how) const;
+
+    const host::Hive m_hive;
+    const std::string m_path;
+    const Access m_access;
+};

@@ -1,0 +1,39 @@
+#pragma once
+
+#include <functional>
+#include <string>
+#include <string_view>
+
+#include "host/error.h"
+#include "platform/path.h"
+#include "runtime/mutex.h"
+
+// A text file that is always read and written as a whole, by several processes. In a folder named
+// "secure" only its owner may read it.
+class SettingsFile {
+public:
+    explicit SettingsFile(const CPath& path);
+
+    const CPath& path() const { return m_path; }
+
+    // The content; none for a missing file. Never waits for those who write.
+    host::Result<std::string> read() const;
+
+    // Makes an empty file unless there is one.
+    host::ErrorCode create();
+
+    // Gives the file the content that `edit` makes of the present one. Nobody else changes it
+    // meanwhile.
+    using Edit = std::function<std::string(std::string)>;
+    host::ErrorCode change(const Edit& edit);
+
+private:
+    host::ErrorCode write(std::string_view text) const;
+
+    const CPath m_path;
+    CMutex m_mutex;  // among those who write
+};
+
+// Rewrites a file in UTF-16 or in Windows' Western European encoding, as older installers write
+// them, as UTF-8 with a byte-order mark. False when it can't; the file stays as it was then.
+bool convertSettingsFileToUtf8(const CPath& path);

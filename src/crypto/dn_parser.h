@@ -1,0 +1,33 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+// The attributes of a certificate's subject, in order: {"O", "Org"}, {"CN", "Name"}.
+using NameAttributes = std::vector<std::pair<std::string, std::string>>;
+
+// Reads a name such as "/C=US/O=Org/CN=Name" from the settings. The first character is always the
+// separator. It may stand in a value between double quotes or behind a "\"; the quotes vanish,
+// the "\" doesn't.
+class DNParser {
+public:
+    explicit DNParser(std::string_view text) : m_text(text) {}
+
+    // Nothing when anything is wrong, which is logged. An attribute "oid." with nothing behind it
+    // throws std::out_of_range.
+    NameAttributes parse();
+
+private:
+    struct SyntaxError {};
+
+    char at(size_t position) const { return position < m_text.size() ? m_text[position] : '\0'; }
+    void skipSeparators();
+    std::string readAttribute();
+    std::string readValue();
+    [[noreturn]] void unableToParse(char character, size_t position) const;
+
+    const std::string m_text;
+    size_t m_position = 0;
+};

@@ -1,0 +1,85 @@
+#include "crypto/hash.h"
+
+#include <stdexcept>
+
+#include "crypto/evp_digest.h"
+#include "crypto/openssl_errors.h"
+#include "host/openssl.h"
+
+namespace crypto::hash {
+
+namespace {
+
+class DigestStream : public Stream {
+public:
+    explicit DigestStream(const EVP_MD* digest) : m_context(EVP_MD_CTX_new()) {
+        if (EVP_DigestInit_ex(m_context.get(), digest, nullptr) != 1)
+            util::throwOpenSSLErrors(std::string("failed to initialize ") +
+                                     EVP_MD_get0_name(digest) + " digest algorithm");
+    }
+
+private:
+    void process(const void* data, size_t length) override {
+        if (EVP_DigestUpdate(m_context.get(), data, length) != 1)
+            util::throwOpenSSLErrors("failed to update digest");
+    }
+    util::Buffer finish() override {
+        util::Buffer digest(EVP_MD_CTX_get_size(m_context.get()));
+        if (EVP_DigestFinal_ex(m_context.get(), digest.data(), nullptr) != 1)
+            util::throwOpenSSLErrors("failed to finalize digest");
+        return digest;
+    }
+
+    host::openssl::Owned<EVP_MD_CTX, EVP_MD_CTX_free> m_context;
+};
+
+}  // namespace
+
+std::unique_ptr<Stream> Engine::createStream(Algorithm algorithm) const {
+    return std::make_unique<DigestStream>(knownEvpDigest(algorithm));
+}
+
+util::Buffer Engine::digest(Algorithm algorithm, const void* data, size_t length) const {
+    return createStream(algorithm)->update(data, length).final();
+}
+
+size_t Engine::hashSize(Algorithm algorithm) {
+    return EVP_MD_get_size(knownEvpDigest(algorithm, "Engine::hashSize -- "));
+}
+
+size_t Engine::blockSize(Algorithm algorithm) {
+    return EVP_MD_get_block_size(knownEvpDigest(algorithm, "Engine::blockSize -- "));
+}
+
+const Engine& engine() {
+    static const Engine instance;
+    return instance;
+}
+
+const EVP_MD* evpDigestFor(Algorithm algorithm) {
+    switch (algorithm) {
+        case Algorithm::MD5:
+            return EVP_md5();
+        case Algorithm::SHA1:
+            return EVP_sha1();
+        case Algorithm::SHA224:
+            return EVP_sha224();
+        case Algorithm::SHA256:
+            return EVP_sha256();
+        case Algorithm::SHA384:
+            return EVP_sha384();
+        case Algorithm::SHA512:
+            return EVP_sha512();
+    }
+    return nullptr;
+}
+
+const EVP_MD* knownEvpDigest(Algorithm algorithm, const std::string& operation) {
+    const EVP_MD* digest = evpDigestFor(algorithm);
+    if (!digest)
+        throw std::runtime_error(operation + "unimplemented hash algorithm -- " +
+                                 std::to_string(static_cast<int32_t>(algorithm)));
+    return digest;
+}
+
+}  // namespace crypto::hash

@@ -1,0 +1,23 @@
+#pragma once
+
+#include <openssl/x509_vfy.h>
+
+#include <string>
+
+#include "host/error.h"
+#include "host/openssl.h"
+
+// How certificates are checked, whatever they are for. For the other files of src/host only.
+namespace host {
+
+using CertificateStore = openssl::Owned<X509_STORE, X509_STORE_free>;
+
+// Adds the certificates and revocation lists of a PEM file, or of all that lie in a folder.
+void addFile(X509_STORE& store, const std::string& path);
+void addFolder(X509_STORE& store, const std::string& path);
+
+// Whether a chain leads from the certificate to one of the store, with the codes of checkChain().
+// The store's parameters say what else matters.
+ErrorCode verifyChain(X509_STORE& store, X509* certificate, STACK_OF(X509) * others);
+
+}  // namespace host

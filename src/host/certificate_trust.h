@@ -1,0 +1,34 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "host/error.h"
+
+namespace host {
+
+// The certificate of a TLS server, with what to expect of it. Certificates are in binary form
+// (DER).
+struct ChainQuestion {
+    std::string certificate;
+    std::vector<std::string> intermediates;  // what the server sent besides
+    std::optional<std::string> hostName;     // or an IP address; without one any name will do
+    bool checkRevocation = false;            // against the lists in `trust/revoked/`
+};
+
+// Whether the certificate can be trusted. Nothing is fetched from the network.
+//
+//     0x800B0109   no chain leads to a trusted certificate, or the bytes aren't certificates
+//     0x800B0101   expired, or not valid yet
+//     0x800B010F   made out to another name
+//     0x800B010C   revoked
+//     0x800B010E   there is no valid revocation list to look it up in
+//     0x800B010A   anything else
+//
+// The first form asks the roots of this machine. The second asks the given certificates alone; the
+// server's own and that of any authority above it will do.
+ErrorCode checkChain(const ChainQuestion& question);
+ErrorCode checkChain(const ChainQuestion& question, const std::vector<std::string>& trusted);
+
+}  // namespace host

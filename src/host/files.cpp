@@ -1,0 +1,252 @@
+#include "host/files.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <filesystem>
+#include <random>
+#include <thread>
+#include <vector>
+
+#include "host/root.h"
+#include "host/user.h"
+
+namespace host {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+std::string made(const std::string& path, mode_t mode) {
+    mkdir(path.c_str(), mode);  // whoever needs the folder sees it when this has failed
+    return path;
+}
+
+// The desktop has a translated name, which the user's settings tell.
+std::string desktopOf(const std::string& home) {
+    const std::string inHome = "$HOME/";
+    const std::string named = variableIn(home + ".config/user-dirs.dirs", "XDG_DESKTOP_DIR");
+    if (named.starts_with(inHome))
+        return home + named.substr(inHome.size()) + "/";
+    return named.starts_with('/') ? named + "/" : home + "Desktop/";
+}
+
+std::string programsFolder() {
+    std::error_code error;
+    const auto folder = fs::read_symlink("/proc/self/exe", error).parent_path().parent_path();
+    return folder.has_filename() ? folder.string() + "/" : "/";
+}
+
+std::string temporaryName() {
+    std::random_device random;
+    return "." + std::to_string(random()) + std::to_string(random()) + ".tmp";
+}
+
+// Names what is open, wherever it lies by now.
+fs::path pathOf(const Descriptor& file) {
+    return "/proc/self/fd/" + std::to_string(file.get());
+}
+
+ErrorCode writeAll(int file, std::string_view content) {
+    while (!content.empty()) {
+        const ssize_t count = write(file, content.data(), content.size());
+        if (count < 0 && errno != EINTR)
+            return fromErrno(errno);
+        if (count > 0)
+            content.remove_prefix(count);
+    }
+    return 0;
+}
+
+// Gives a new file the mode and the owner of the one that it replaces.
+ErrorCode copyAccess(const struct stat& old, int file) {
+    if (currentUser().uid == 0 && fchown(file, old.st_uid, old.st_gid) != 0)
+        return fromErrno(errno);
+    return fchmod(file, old.st_mode & 0777) == 0 ? 0 : fromErrno(errno);
+}
+
+}  // namespace
+
+std::string folder(Folder which) {
+    const User user = currentUser();
+    const std::string home = user.home.ends_with('/') ? user.home : user.home + "/";
+    switch (which) {
+        case Folder::Home:
+            return home;
+        case Folder::Desktop:
+            return desktopOf(home);
+        case Folder::Temp:
+            return made(userRoot(user.uid) + "tmp/", 0700);
+        case Folder::UserData:
+            return made(userRoot(user.uid) + "data/", 0700);
+        case Folder::CommonData:
+            return made(machineRoot() + "common/", 0755);
+        case Folder::Configuration: {
+            const std::string path = systemPath("/etc/harlen/");
+            std::error_code unreadable;
+            return fs::is_directory(path, unreadable) ? path : "/";
+        }
+        case Folder::Programs:
+            return programsFolder();
+        case Folder::Firefox:
+            return home + ".mozilla/firefox/";
+    }
+    return "/";
+}
+
+ErrorCode replaceFile(std::string_view path, std::string_view content, const AccessRule& rule) {
+    const std::string target(path);
+    const std::string parent = target.substr(0, target.rfind('/') + 1);
+    const std::string directory = parent.empty() ? "." : parent;
+    const std::string temporary = parent + temporaryName();
+
+    struct stat old;
+    const bool replaces = lstat(target.c_str(), &old) == 0 && S_ISREG(old.st_mode);
+    // Nobody may open the file before its rule holds.
+    const mode_t mode = rule.isDefault() && !replaces ? 0666 : 0600;
+
+    // Without a name until it is complete, so that a process killed while it writes leaves no half
+    // file behind. Some network file systems can't do that.
+    Descriptor file(open(directory.c_str(), O_TMPFILE | O_WRONLY | O_CLOEXEC, mode));
+    const bool isUnnamed = file.get() >= 0;
+    if (!file && (errno == EOPNOTSUPP || errno == EISDIR))
+        file = Descriptor(open(temporary.c_str(), O_CREAT | O_EXCL | O_WRONLY | O_CLOEXEC, mode));
+    if (!file)
+        return fromErrno(errno);
+
+    ErrorCode error =
+        rule.isDefault() ? (replaces ? copyAccess(old, file.get()) : 0) : rule.applyTo(file.get());
+    if (!error)
+        error = writeAll(file.get(), content);
+    if (!error && fsync(file.get()) != 0)
+        error = fromErrno(errno);
+    if (!error && isUnnamed) {
+        if (linkat(AT_FDCWD, pathOf(file).c_str(), AT_FDCWD, temporary.c_str(),
+                   AT_SYMLINK_FOLLOW) != 0)
+            return fromErrno(errno);
+    }
+    if (!error && rename(temporary.c_str(), target.c_str()) != 0)
+        error = fromErrno(errno);
+    if (error)
+        unlink(temporary.c_str());
+    return error;
+}
+
+Result<FileLock> FileLock::take(std::string_view path, Wait wait) {
+    constexpr Failure timedOut{1460};
+    constexpr Failure cancelled{1223};
+    const std::string name(path);
+    Descriptor file(
+        open(name.c_str(), O_CREAT | O_RDWR | O_CLOEXEC | O_NOFOLLOW | O_NONBLOCK, 0600));
+    if (!file)
+        return Failure{fromErrno(errno)};
+
+    const auto start = monotonicTime();
+    struct flock whole = {};
+    whole.l_type = F_WRLCK;
+    while (fcntl(file.get(), F_OFD_SETLK, &whole) != 0) {
+        if (errno != EAGAIN && errno != EACCES && errno != EINTR)
+            return Failure{fromErrno(errno)};
+        if (wait.abort && *wait.abort)
+            return cancelled;
+        if (wait.limit.count() >= 0 && monotonicTime() - start >= wait.limit)
+            return timedOut;
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    }
+    return FileLock(std::move(file));
+}
+
+namespace {
+
+// What waits for its removal: the service's list for root, else one of the user's own.
+class Removals {
+public:
+    Removals()
+        : m_file((currentUser().uid == 0 ? machineRoot() : userRoot(currentUser().uid)) +
+                 "removals.json"),
+          m_lock(FileLock::take(m_file + ".lock", Wait{std::chrono::seconds(10)})) {}
+
+    ErrorCode lockError() const { return m_lock.code(); }
+
+    std::vector<std::string> load() const {
+        const auto text = readFile(m_file, O_NOFOLLOW);
+        const auto list = nlohmann::json::parse(text ? *text : "[]", nullptr, false);
+        std::vector<std::string> paths;
+        for (const auto& path : list) {
+            if (path.is_string())
+                paths.push_back(path);
+        }
+        return paths;
+    }
+
+    ErrorCode store(const std::vector<std::string>& paths) const {
+        constexpr ErrorCode badName = 123;
+        std::string list;
+        try {
+            list = nlohmann::json(paths).dump();
+        } catch (const nlohmann::json::exception&) {  // a name that isn't UTF-8
+            return badName;
+        }
+        return replaceFile(m_file, list, AccessRule::ownerOnly());
+    }
+
+private:
+    std::string m_file;
+    Result<FileLock> m_lock;
+};
+
+// Opens a folder only when none of the path's parts is a link: the path was noted some time ago,
+// and someone may have put a link to another folder there since.
+Descriptor openWithoutLinks(const fs::path& folder) {
+    Descriptor at(open("/", O_PATH | O_DIRECTORY | O_CLOEXEC));
+    for (const auto& part : folder.relative_path()) {
+        if (!at)
+            break;
+        at = Descriptor(
+            openat(at.get(), part.c_str(), O_PATH | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+    }
+    return at;
+}
+
+}  // namespace
+
+ErrorCode removeLater(std::string_view path) {
+    std::error_code error;
+    fs::path entry = fs::absolute(path, error).lexically_normal();
+    if (!entry.has_filename())
+        entry = entry.parent_path();
+    const fs::path parent = fs::canonical(entry.parent_path(), error);
+    if (error)
+        return fromErrno(error.value());
+
+    const Removals removals;
+    if (removals.lockError())
+        return removals.lockError();
+    auto paths = removals.load();
+    paths.push_back(parent / entry.filename());
+    return removals.store(paths);
+}
+
+void finishRemovals() {
+    const Removals removals;
+    if (removals.lockError())
+        return;
+    std::vector<std::string> remaining;
+    const auto paths = removals.load();
+    for (const std::string& path : paths) {
+        const fs::path entry(path);
+        const Descriptor parent = openWithoutLinks(entry.parent_path());
+        if (!parent)
+            continue;
+        std::error_code error;
+        fs::remove_all(pathOf(parent) / entry.filename(), error);
+        if (error)
+            remaining.push_back(path);
+    }
+    if (!paths.empty())
+        removals.store(remaining);
+}
+
+}  // namespace host

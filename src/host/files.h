@@ -1,0 +1,42 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <utility>
+
+#include "host/access.h"
+#include "host/clock.h"
+#include "host/descriptor.h"
+#include "host/error.h"
+
+namespace host {
+
+enum class Folder { Home, Desktop, Temp, UserData, CommonData, Configuration, Programs, Firefox };
+
+// Where things of that kind lie for currentUser(). Ends with "/".
+std::string folder(Folder which);
+
+// Gives a file new content as a whole: whoever reads it, also after a crash or a power cut, sees
+// the old content or the new. With a default rule the file keeps its mode. Who reads a file in
+// order to write it holds a FileLock meanwhile, as the last writer wins.
+ErrorCode replaceFile(std::string_view path, std::string_view content, const AccessRule& rule = {});
+
+// Keeps other processes and threads out while the object lives. It locks a file of its own beside
+// the data, as replaceFile() exchanges the data's file. Ends with the process, however that ends.
+class FileLock {
+public:
+    // Makes the file when it is missing; it is never deleted.
+    static Result<FileLock> take(std::string_view path, Wait wait);
+
+private:
+    explicit FileLock(Descriptor file) : m_file(std::move(file)) {}
+
+    Descriptor m_file;
+};
+
+// Removes a file or a folder with all below it at the next start of the service or of a user
+// interface, for what is still in use now.
+ErrorCode removeLater(std::string_view path);
+void finishRemovals();
+
+}  // namespace host

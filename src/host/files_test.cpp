@@ -1,0 +1,154 @@
+#include "host/files.h"
+
+#include <gmock/gmock.h>
+#include <sys/stat.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <csignal>
+#include <filesystem>
+#include <functional>
+#include <thread>
+
+#include "host/root.h"
+#include "host/testing.h"
+#include "host/user.h"
+
+using namespace host;
+using namespace std::chrono_literals;
+namespace fs = std::filesystem;
+
+namespace {
+
+pid_t inChild(const std::function<void()>& body) {
+    const pid_t child = fork();
+    if (child == 0) {
+        body();
+        _exit(0);
+    }
+    return child;
+}
+
+}  // namespace
+
+class Files : public testing::Test {
+protected:
+    TestHost m_machine;
+    const std::string m_path = m_machine.path() + "settings";
+};
+
+TEST_F(Files, AreWholeWhenTheirWriterIsKilled) {
+    const std::string contents[] = {std::string(300'000, 'a'), std::string(500'000, 'b')};
+    ASSERT_EQ(replaceFile(m_path, contents[0]), 0u);
+    for (int round = 0; round < 20; ++round) {
+        const pid_t writer = inChild([&] {
+            for (int i = 0;; ++i)
+                replaceFile(m_path, contents[i % 2]);
+        });
+        std::this_thread::sleep_for(std::chrono::milliseconds(round));
+        const auto during = readFile(m_path);
+        kill(writer, SIGKILL);
+        waitpid(writer, nullptr, 0);
+        for (const auto& text : {during, readFile(m_path)}) {
+            ASSERT_TRUE(text);
+            EXPECT_TRUE(*text == contents[0] || *text == contents[1]) << text->size();
+        }
+    }
+}
+
+TEST_F(Files, LoseNoChangeOfProcessesThatLock) {
+    constexpr int processes = 4;
+    constexpr int changes = 25;
+    ASSERT_EQ(replaceFile(m_path, ""), 0u);
+    std::vector<pid_t> children;
+    for (int i = 0; i < processes; ++i) {
+        children.push_back(inChild([&] {
+            for (int change = 0; change < changes; ++change) {
+                const auto lock = FileLock::take(m_path + ".lock", Wait{-1ms});
+                replaceFile(m_path, *readFile(m_path) + ".");
+            }
+        }));
+    }
+    for (const pid_t child : children)
+        waitpid(child, nullptr, 0);
+    EXPECT_EQ(readFile(m_path)->size(), size_t(processes * changes));
+}
+
+TEST_F(Files, KeepModeAndOwner) {
+    ASSERT_EQ(replaceFile(m_path, "secret", AccessRule::ownerOnly()), 0u);
+    const uid_t owner = geteuid() == 0 ? 12345 : geteuid();
+    ASSERT_EQ(chown(m_path.c_str(), owner, -1), 0);
+    ASSERT_EQ(replaceFile(m_path, "new secret"), 0u);
+    struct stat status;
+    ASSERT_EQ(stat(m_path.c_str(), &status), 0);
+    EXPECT_EQ(status.st_mode & 0777, 0600u);
+    EXPECT_EQ(status.st_uid, owner);
+
+    EXPECT_EQ(replaceFile(m_machine.path() + "none/settings", "x"), 2u);
+    EXPECT_EQ(std::distance(fs::directory_iterator(m_machine.path()), {}), 3) << "litter";
+}
+
+TEST_F(Files, LockEndsWithItsHolder) {
+    std::optional<Result<FileLock>> lock = FileLock::take(m_path, Wait{0ms});
+    ASSERT_TRUE(*lock);
+    EXPECT_EQ(FileLock::take(m_path, Wait{20ms}).code(), 1460u);
+    const AbortFlag abort = true;
+    EXPECT_EQ(FileLock::take(m_path, Wait{-1ms, &abort}).code(), 1223u);
+    lock.reset();
+
+    int ready[2];
+    ASSERT_EQ(pipe(ready), 0);
+    const pid_t holder = inChild([&] {
+        const auto held = FileLock::take(m_path, Wait{0ms});
+        write(ready[1], "", 1);
+        pause();
+    });
+    char byte;
+    ASSERT_EQ(read(ready[0], &byte, 1), 1);
+    EXPECT_EQ(FileLock::take(m_path, Wait{0ms}).code(), 1460u);
+    kill(holder, SIGKILL);
+    waitpid(holder, nullptr, 0);
+    EXPECT_TRUE(FileLock::take(m_path, Wait{0ms}));
+}
+
+TEST_F(Files, RemovedLaterWithoutFollowingLinks) {
+    const fs::path base = m_machine.path();
+    fs::create_directories(base / "old/sub");
+    fs::create_directories(base / "moved/victim");
+    fs::create_directories(base / "precious/victim");
+    fs::create_directory_symlink(base / "precious", base / "old/sub/link");
+    ASSERT_EQ(removeLater((base / "old/").string()), 0u);
+    ASSERT_EQ(removeLater((base / "moved/victim").string()), 0u);
+    EXPECT_EQ(removeLater((base / "\xFF").string()), 123u);
+    EXPECT_TRUE(fs::exists(base / "old"));
+
+    fs::remove_all(base / "moved");
+    fs::create_directory_symlink(base / "precious", base / "moved");
+    finishRemovals();
+    EXPECT_FALSE(fs::exists(base / "old"));
+    EXPECT_TRUE(fs::exists(base / "precious/victim"));
+
+    fs::create_directory(base / "old");
+    finishRemovals();
+    EXPECT_TRUE(fs::exists(base / "old")) << "removed twice";
+}
+
+TEST_F(Files, FoldersOfTheUser) {
+    EXPECT_EQ(folder(Folder::Configuration), "/");
+    m_machine.system("/etc/harlen/x", "");
+    EXPECT_EQ(folder(Folder::Configuration), m_machine.path() + "system/etc/harlen/");
+    EXPECT_TRUE(fs::is_directory(folder(Folder::Temp)));
+    EXPECT_TRUE(fs::is_directory(folder(Folder::CommonData)));
+
+    if (geteuid() != 0)
+        return;
+    User user = currentUser();
+    user.home = m_machine.path() + "home";
+    fs::create_directories(user.home + "/.config");
+    const ActingAs acting(user);
+    EXPECT_EQ(folder(Folder::Desktop), user.home + "/Desktop/");
+    ASSERT_EQ(replaceFile(user.home + "/.config/user-dirs.dirs",
+                          "# comment\nXDG_DESKTOP_DIR=\"$HOME/Schreibtisch\"\n"),
+              0u);
+    EXPECT_EQ(folder(Folder::Desktop), user.home + "/Schreibtisch/");
+}

@@ -1,0 +1,50 @@
+#pragma once
+
+#include <chrono>
+#include <cstdint>
+#include <locale>
+#include <map>
+#include <string>
+#include <string_view>
+
+// Facts about this machine. Each can be set in the host root's machine.json.
+namespace host {
+
+// The number that the appliance knows the system by: 0x14180101, a Windows 10 workstation.
+uint32_t osType();
+std::string osName();
+std::string osVersion();
+
+std::string computerName();  // up to 15 characters, upper case
+std::string dnsName();
+std::string serverComment();
+
+struct Membership {  // exactly one is not empty
+    std::string domain;
+    std::string workgroup;
+};
+Membership membership();
+
+bool isDomainController();
+bool isVirtualGuest();
+std::chrono::seconds uptime();
+
+struct CpuTimes {
+    uint64_t busy = 0;
+    uint64_t total = 0;
+};
+// Percent since `previous`, which moves on to now. The first call gives 0.
+double cpuLoad(CpuTimes& previous);
+
+// Mount point of each local disk, with the percentage that is used.
+std::map<std::string, std::string> fixedDrives();
+
+enum class LanguageOf { User = 1, System = 2 };
+// The name as the system has it ("de_DE.UTF-8"), or nothing.
+std::string language(LanguageOf whose);
+
+// The installed locale of a language pack's name, with or without ".UTF-8". An unknown one
+// throws std::runtime_error "bad locale name".
+std::locale makeLocale(std::string_view name);
+
+}  // namespace host

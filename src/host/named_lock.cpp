@@ -1,0 +1,155 @@
+#include "host/named_lock.h"
+
+#include <fcntl.h>
+#include <openssl/evp.h>
+#include <poll.h>
+#include <sys/stat.h>
+
+#include <cerrno>
+#include <condition_variable>
+#include <map>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <thread>
+
+#include "host/root.h"
+#include "host/session.h"
+
+namespace host {
+
+namespace {
+
+// Names come from paths and may be long, so their digest names the file.
+std::string fileName(std::string_view name) {
+    unsigned char digest[EVP_MAX_MD_SIZE];
+    size_t size = 0;
+    EVP_Q_digest(nullptr, "SHA1", nullptr, name.data(), name.size(), digest, &size);
+    std::string text;
+    for (size_t i = 0; i < size; ++i) {
+        text += "0123456789abcdef"[digest[i] >> 4];
+        text += "0123456789abcdef"[digest[i] & 15];
+    }
+    return text;
+}
+
+std::string runFolder(const std::string& root, mode_t mode) {
+    std::string folder = root + "run/";
+    mkdir(folder.c_str(), mode);
+    return folder;
+}
+
+std::string userRunFolder() {
+    return runFolder(userRoot(currentUser().uid), 0700);
+}
+
+// Without the ending: ".lock" is the lock, ".end" the holder's pipe for requests.
+std::string instancePath(std::string_view name, InstanceLock::Reach reach) {
+    if (reach == InstanceLock::Reach::System)
+        return runFolder(ownRoot(), 0755) + fileName(name);
+    return userRunFolder() + fileName(name) + "-" + std::to_string(ownSession());
+}
+
+}  // namespace
+
+Result<InstanceLock> InstanceLock::take(std::string_view name, Reach reach) {
+    const std::string path = instancePath(name, reach);
+    auto lock = FileLock::take(path + ".lock", {std::chrono::milliseconds(0)});
+    if (!lock)
+        return Failure{lock.code() == 1460 ? 183 : lock.code()};
+
+    const std::string pipe = path + ".end";
+    if (mkfifo(pipe.c_str(), 0600) != 0 && errno != EEXIST)
+        return Failure{fromErrno(errno)};
+    // Open for writing, too, so that it doesn't end with the first who asks.
+    Descriptor requests(open(pipe.c_str(), O_RDWR | O_NONBLOCK | O_CLOEXEC));
+    if (!requests)
+        return Failure{fromErrno(errno)};
+    return InstanceLock(*std::move(lock), std::move(requests));
+}
+
+bool InstanceLock::isTaken(std::string_view name, Reach reach) {
+    const Descriptor file(
+        open((instancePath(name, reach) + ".lock").c_str(), O_RDONLY | O_CLOEXEC));
+    if (!file)
+        return errno == EACCES;  // another user's
+    // Only asks: a lock taken to try it would look like a holder to others.
+    struct flock lock {};
+    lock.l_type = F_WRLCK;
+    return fcntl(file.get(), F_OFD_GETLK, &lock) == 0 && lock.l_type != F_UNLCK;
+}
+
+void InstanceLock::askToEnd(std::string_view name, Reach reach) {
+    // Fails when nobody holds the lock.
+    const Descriptor requests(
+        open((instancePath(name, reach) + ".end").c_str(), O_WRONLY | O_NONBLOCK | O_CLOEXEC));
+    if (requests) [[maybe_unused]]
+        const ssize_t sent = write(requests.get(), "", 1);
+}
+
+bool InstanceLock::waitForRequest(Wait wait) {
+    const Waiting waiting(wait);
+    while (true) {
+        // The request stays in the pipe.
+        pollfd request{m_requests.get(), POLLIN, 0};
+        if (poll(&request, 1, static_cast<int>(waiting.slice().count())) > 0)
+            return true;
+        if (waiting.over())
+            return false;
+    }
+}
+
+struct NamedMutex::State {
+    explicit State(std::string file) : path(std::move(file)) {}
+
+    // The same for all objects of this path, for as long as the program runs.
+    static State& of(const std::string& path) {
+        static std::mutex mutex;
+        static std::map<std::string, State> states;
+        const std::lock_guard lock(mutex);
+        return states.try_emplace(path, path).first->second;
+    }
+
+    const std::string path;
+    std::mutex guard;
+    std::condition_variable freed;
+    std::thread::id owner;
+    int depth = 0;                      // how often the owner has locked it
+    std::optional<FileLock> processes;  // the owner's
+};
+
+NamedMutex::NamedMutex(std::string_view name)
+    : m_state(State::of(userRunFolder() + fileName(name) + ".lock")) {}
+
+bool NamedMutex::lock(Wait wait) {
+    const Waiting waiting(wait);
+    const auto self = std::this_thread::get_id();
+    std::unique_lock guard(m_state.guard);
+    while (m_state.depth > 0 && m_state.owner != self) {
+        if (waiting.over())
+            return false;
+        m_state.freed.wait_for(guard, waiting.slice());
+    }
+    m_state.owner = self;
+    if (++m_state.depth > 1)
+        return true;
+    guard.unlock();
+
+    auto processes = FileLock::take(m_state.path, {waiting.left(), wait.abort});
+    if (!processes) {
+        unlock();
+        return false;
+    }
+    m_state.processes = *std::move(processes);
+    return true;
+}
+
+void NamedMutex::unlock() {
+    const std::lock_guard guard(m_state.guard);
+    if (--m_state.depth > 0)
+        return;
+    m_state.processes.reset();
+    m_state.freed.notify_one();
+}
+
+}  // namespace host

@@ -1,0 +1,168 @@
+#include "host/named_lock.h"
+
+#include <gtest/gtest.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <csignal>
+#include <fstream>
+#include <functional>
+#include <thread>
+#include <vector>
+
+#include "host/testing.h"
+
+using namespace std::chrono_literals;
+using host::InstanceLock;
+using host::NamedMutex;
+using Reach = InstanceLock::Reach;
+
+namespace {
+
+constexpr host::Wait noLimit{-1ms};
+
+// A process that takes something and keeps it until it is killed.
+class Holder {
+public:
+    // `body` calls its argument with whether it has got it.
+    explicit Holder(const std::function<void(std::function<void(bool)>)>& body) {
+        int answer[2];
+        EXPECT_EQ(pipe(answer), 0);
+        m_process = fork();
+        if (m_process == 0) {
+            body([&](bool got) {
+                if (write(answer[1], &got, sizeof got) == sizeof got)
+                    pause();
+            });
+            _exit(1);
+        }
+        close(answer[1]);
+        bool got = false;
+        EXPECT_EQ(read(answer[0], &got, sizeof got), 1);
+        EXPECT_TRUE(got);
+        close(answer[0]);
+    }
+
+    void kill() {
+        ::kill(m_process, SIGKILL);
+        waitpid(m_process, nullptr, 0);
+    }
+
+private:
+    pid_t m_process;
+};
+
+TEST(InstanceLock, isFreeAgainWhenItsHolderIsKilled) {
+    host::TestHost machine;
+    for (const Reach reach : {Reach::Session, Reach::System}) {
+        EXPECT_FALSE(InstanceLock::isTaken("ui", reach));
+        Holder holder([=](const auto& got) {
+            const auto lock = InstanceLock::take("ui", reach);
+            got(bool(lock));
+        });
+        EXPECT_TRUE(InstanceLock::isTaken("ui", reach));
+        EXPECT_EQ(InstanceLock::take("ui", reach).code(), 183u);
+        EXPECT_TRUE(InstanceLock::take("other", reach));
+        holder.kill();
+        EXPECT_FALSE(InstanceLock::isTaken("ui", reach));
+        EXPECT_TRUE(InstanceLock::take("ui", reach));
+    }
+}
+
+TEST(InstanceLock, eachSessionHasItsOwn) {
+    host::TestHost machine;
+    setenv("XDG_SESSION_ID", "1", 1);
+    const auto ui = InstanceLock::take("ui", Reach::Session);
+    const auto service = InstanceLock::take("service", Reach::System);
+    ASSERT_TRUE(ui && service);
+    setenv("XDG_SESSION_ID", "2", 1);
+    EXPECT_TRUE(InstanceLock::take("ui", Reach::Session));
+    EXPECT_EQ(InstanceLock::take("service", Reach::System).code(), 183u);
+}
+
+TEST(InstanceLock, holderHearsThatItShouldEnd) {
+    host::TestHost machine;
+    InstanceLock::askToEnd("ui", Reach::Session);  // nobody there
+    auto lock = InstanceLock::take("ui", Reach::Session);
+    ASSERT_TRUE(lock);
+    EXPECT_FALSE(lock->waitForRequest({0ms}));
+
+    host::AbortFlag abort = false;
+    std::thread aborter([&] { abort = true; });
+    EXPECT_FALSE(lock->waitForRequest({-1ms, &abort}));
+    aborter.join();
+
+    std::thread other([] { InstanceLock::askToEnd("ui", Reach::Session); });
+    EXPECT_TRUE(lock->waitForRequest(noLimit));
+    other.join();
+    EXPECT_TRUE(lock->waitForRequest(noLimit));
+}
+
+TEST(NamedMutex, belongsToAThreadWhicheverObjectItUses) {
+    host::TestHost machine;
+    NamedMutex mutex("settings");
+    NamedMutex same("settings");
+    ASSERT_TRUE(mutex.lock(noLimit));
+    ASSERT_TRUE(same.lock({0ms}));
+    const auto tryIt = [] {
+        bool got = false;
+        std::thread([&] {
+            NamedMutex other("settings");
+            got = other.lock({0ms});
+            if (got)
+                other.unlock();
+        }).join();
+        return got;
+    };
+    EXPECT_FALSE(tryIt());
+    same.unlock();
+    EXPECT_FALSE(tryIt());
+    mutex.unlock();
+    EXPECT_TRUE(tryIt());
+}
+
+TEST(NamedMutex, waitsForOtherProcessesWhileTheyLive) {
+    host::TestHost machine;
+    Holder holder([](const auto& got) { got(NamedMutex("settings").lock(noLimit)); });
+    NamedMutex mutex("settings");
+    EXPECT_FALSE(mutex.lock({0ms}));
+    host::AbortFlag abort = false;
+    std::thread aborter([&] { abort = true; });
+    EXPECT_FALSE(mutex.lock({-1ms, &abort}));
+    aborter.join();
+    holder.kill();
+    EXPECT_TRUE(mutex.lock(noLimit));
+    mutex.unlock();
+}
+
+TEST(NamedMutex, keepsThreadsAndProcessesApart) {
+    host::TestHost machine;
+    const std::string path = machine.path() + "counter";
+    std::ofstream(path) << 0;
+    const auto count = [&] {
+        NamedMutex mutex("counter");
+        for (int i = 0; i < 20; ++i) {
+            ASSERT_TRUE(mutex.lock(noLimit));
+            int value = 0;
+            std::ifstream(path) >> value;
+            std::ofstream(path) << value + 1;
+            mutex.unlock();
+        }
+    };
+    const pid_t child = fork();
+    if (child == 0) {
+        count();
+        _exit(0);
+    }
+    std::vector<std::thread> threads;
+    for (int i = 0; i < 3; ++i)
+        threads.emplace_back(count);
+    for (std::thread& thread : threads)
+        thread.join();
+    waitpid(child, nullptr, 0);
+    int value = 0;
+    std::ifstream(path) >> value;
+    EXPECT_EQ(value, 80);
+}
+
+}  // namespace

@@ -1,0 +1,37 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+#include "host/error.h"
+
+// The network around this machine. Host names are looked up with getaddrinfo().
+namespace host {
+
+using Bytes = std::vector<uint8_t>;  // addresses in network order
+
+struct Interface {
+    std::string name;
+    bool up = true, loopback = false;
+    Bytes hardware;
+    std::vector<std::pair<Bytes, uint16_t>> addresses;  // with the length of the prefix
+    std::vector<Bytes> gateways;                        // to everywhere
+};
+Result<std::vector<Interface>> interfaces();
+
+// Of a machine that the interface reaches directly. It takes a second to find that there is none:
+// 1460.
+Result<Bytes> hardwareAddressOf(const Bytes& neighbour, std::string_view interface);
+
+struct ServiceRecord {
+    uint16_t priority, weight, port;
+    std::string target;
+};
+// The DNS server's SRV records, in its order. 9003: there is no such name, 9501: it has none, 1460:
+// no server could tell.
+Result<std::vector<ServiceRecord>> serviceRecords(std::string_view name);
+
+}  // namespace host

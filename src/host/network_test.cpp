@@ -1,0 +1,99 @@
+#include "host/network.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <algorithm>
+
+#include "host/test_network.h"
+#include "host/testing.h"
+
+using testing::Contains;
+using testing::ElementsAre;
+using testing::IsEmpty;
+using testing::Pair;
+
+namespace {
+
+host::Interface named(const std::string& name) {
+    const auto all = host::interfaces();
+    const auto found = std::ranges::find(*all, name, &host::Interface::name);
+    return found == all->end() ? host::Interface() : *found;
+}
+
+TEST(Network, listsInterfaces) {
+    const host::TestHost machine;
+    const host::TestNetwork network;
+    if (!network)
+        GTEST_SKIP() << network.reason;
+    network.ip("link set eth0 address 02:00:00:00:00:01");
+    network.ip("address add 10.0.0.5/20 dev eth0");
+    network.ip("address add 10.1.0.5 peer 10.1.0.6 dev eth0");
+    network.ip("address add fd00::5/64 dev eth0 nodad");
+    network.ip("route add default via 10.0.0.1");
+    network.ip("route add 10.9.0.0/16 via 10.0.0.9");
+
+    const host::Interface loopback = named("lo"), cable = named("eth0");
+    EXPECT_TRUE(loopback.up && loopback.loopback);
+    EXPECT_THAT(loopback.addresses, Contains(Pair(host::Bytes{127, 0, 0, 1}, 8)));
+    EXPECT_TRUE(cable.up && !cable.loopback);
+    EXPECT_THAT(cable.hardware, ElementsAre(2, 0, 0, 0, 0, 1));
+    EXPECT_THAT(cable.addresses, Contains(Pair(host::Bytes{10, 0, 0, 5}, 20)));
+    EXPECT_THAT(cable.addresses, Contains(Pair(host::Bytes{10, 1, 0, 5}, 32)));
+    host::Bytes ipv6(16, 0);
+    ipv6[0] = 0xfd;
+    ipv6[15] = 5;
+    EXPECT_THAT(cable.addresses, Contains(Pair(ipv6, 64)));
+    EXPECT_THAT(cable.gateways, ElementsAre(host::Bytes{10, 0, 0, 1}));
+
+    network.ip("link set eth0 down");
+    EXPECT_FALSE(named("eth0").up);
+}
+
+TEST(Network, findsNeighbours) {
+    const host::TestHost machine;
+    const host::TestNetwork network;
+    if (!network)
+        GTEST_SKIP() << network.reason;
+    network.ip("address add 10.0.0.5/20 dev eth0");
+    network.ip("address add fd00::5/64 dev eth0 nodad");
+    network.atNeighbour([&] {
+        network.ip("link set eth0 address 02:00:00:00:00:02");
+        network.ip("address add 10.0.0.1/20 dev eth0");
+        network.ip("address add fd00::1/64 dev eth0 nodad");
+    });
+    host::Bytes ipv6(16, 0);
+    ipv6[0] = 0xfd;
+    ipv6[15] = 1;
+    for (const host::Bytes& neighbour : {host::Bytes{10, 0, 0, 1}, ipv6}) {
+        const auto found = host::hardwareAddressOf(neighbour, "eth0");
+        ASSERT_TRUE(found);
+        EXPECT_THAT(*found, ElementsAre(2, 0, 0, 0, 0, 2));
+    }
+    EXPECT_EQ(host::hardwareAddressOf({10, 0, 0, 2}, "eth0").code(), 1460u);
+}
+
+TEST(Network, canBeSet) {
+    host::TestHost machine;
+    machine.set({{"interfaces",
+                  {{{"name", "eth7"},
+                    {"hardware", "02:00:00:00:00:01"},
+                    {"addresses", {"10.0.0.5/20", "fd00::5/64"}},
+                    {"gateway", "10.0.0.1"},
+                    {"gatewayHardware", "02:00:00:00:00:02"}}}}});
+    const host::Interface interface = named("eth7");
+    EXPECT_THAT(interface.hardware, ElementsAre(2, 0, 0, 0, 0, 1));
+    ASSERT_EQ(interface.addresses.size(), 2u);
+    EXPECT_THAT(interface.addresses[0], Pair(host::Bytes{10, 0, 0, 5}, 20));
+    EXPECT_EQ(interface.addresses[1].first.size(), 16u);
+    EXPECT_THAT(interface.gateways, ElementsAre(host::Bytes{10, 0, 0, 1}));
+    EXPECT_THAT(*host::hardwareAddressOf({10, 0, 0, 1}, "eth7"), ElementsAre(2, 0, 0, 0, 0, 2));
+    EXPECT_EQ(host::hardwareAddressOf({10, 0, 0, 1}, "eth8").code(), 1460u);
+
+    machine.set({{"interfaces", nlohmann::json::array()}});
+    EXPECT_THAT(*host::interfaces(), IsEmpty());
+    machine.set({{"interfaces", {{{"name", "eth7"}, {"addresses", {"10.0.0.5"}}}}}});
+    EXPECT_THROW((void)host::interfaces(), std::runtime_error);
+}
+
+}  // namespace

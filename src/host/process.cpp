@@ -1,0 +1,381 @@
+#include "host/process.h"
+
+#include <fcntl.h>
+#include <grp.h>
+#include <poll.h>
+#include <sys/pidfd.h>
+#include <sys/syscall.h>
+#include <sys/wait.h>
+
+#include <algorithm>
+#include <array>
+#include <charconv>
+#include <csignal>
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <map>
+#include <mutex>
+#include <sstream>
+
+#include "host/descriptor.h"
+#include "host/session.h"
+
+namespace host {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+// All that a new process needs. Between fork and exec it may only do what a signal handler may,
+// so nothing is looked up or allocated there.
+struct Launch {
+    std::string path;
+    std::vector<std::string> arguments;
+    std::vector<std::string> environment;
+    Descriptor checkedProgram;  // run instead of `path`
+    bool isScript = false;      // its interpreter opens it once more, through the descriptor
+    std::optional<User> user;
+    std::vector<gid_t> groups;
+    int output = -1;
+    bool detached = false;
+};
+
+// What the new process says of itself: once when it begins, and again when it can't go on.
+struct Report {
+    pid_t process = 0;
+    int error = 0;
+};
+
+void send(int pipe, int error) {
+    const Report report{getpid(), error};
+    [[maybe_unused]] const ssize_t sent = write(pipe, &report, sizeof report);
+}
+
+[[noreturn]] void fail(int pipe) {
+    send(pipe, errno);
+    _exit(127);
+}
+
+// The system calls themselves: glibc's functions would also look for other threads.
+bool become(const User& user, const std::vector<gid_t>& groups) {
+    return syscall(SYS_setgroups, groups.size(), groups.data()) == 0 &&
+           syscall(SYS_setresgid, user.gid, user.gid, user.gid) == 0 &&
+           syscall(SYS_setresuid, user.uid, user.uid, user.uid) == 0;
+}
+
+[[noreturn]] void execute(const Launch& launch, char* const* arguments, char* const* environment,
+                          int pipe) {
+    if (launch.detached) {
+        setsid();
+        const pid_t child = fork();
+        if (child > 0)
+            _exit(0);
+        if (child < 0)
+            fail(pipe);
+    }
+    send(pipe, 0);
+
+    for (int number = 1; number < NSIG; ++number)
+        signal(number, SIG_DFL);
+    sigset_t none;
+    sigemptyset(&none);
+    sigprocmask(SIG_SETMASK, &none, nullptr);
+
+    // Whom the starting thread acts for is its own affair.
+    syscall(SYS_setfsgid, getegid());
+    syscall(SYS_setfsuid, geteuid());
+
+    const int nowhere = open("/dev/null", O_RDWR | O_CLOEXEC);
+    dup2(nowhere, STDIN_FILENO);
+    if (launch.detached) {
+        dup2(nowhere, STDOUT_FILENO);
+        dup2(nowhere, STDERR_FILENO);
+    }
+    if (launch.output >= 0)
+        dup2(launch.output, STDOUT_FILENO);
+    // Other threads may have opened some without the flag.
+    close_range(STDERR_FILENO + 1, ~0U, CLOSE_RANGE_CLOEXEC);
+    if (launch.isScript)
+        fcntl(launch.checkedProgram.get(), F_SETFD, 0);
+
+    if (launch.user && !become(*launch.user, launch.groups))
+        fail(pipe);
+    if (launch.checkedProgram)
+        fexecve(launch.checkedProgram.get(), arguments, environment);
+    else
+        execve(launch.path.c_str(), arguments, environment);
+    fail(pipe);
+}
+
+std::vector<char*> pointersTo(std::vector<std::string>& texts) {
+    std::vector<char*> pointers;
+    for (std::string& text : texts)
+        pointers.push_back(text.data());
+    pointers.push_back(nullptr);
+    return pointers;
+}
+
+pid_t reap(pid_t child, int* status, int options) {
+    pid_t ended;
+    do {
+        ended = waitpid(child, status, options);
+    } while (ended < 0 && errno == EINTR);
+    return ended;
+}
+
+struct Pipe {
+    Descriptor reader, writer;
+
+    static Result<Pipe> make() {
+        int ends[2];
+        if (pipe2(ends, O_CLOEXEC) != 0)
+            return Failure{fromErrno(errno)};
+        return Pipe{Descriptor(ends[0]), Descriptor(ends[1])};
+    }
+};
+
+Result<pid_t> launch(Launch launch) {
+    const std::vector<char*> arguments = pointersTo(launch.arguments);
+    const std::vector<char*> environment = pointersTo(launch.environment);
+
+    // One at a time: until it executes, a new process holds copies of all our descriptors. One
+    // that another thread writes a program through would make that program busy.
+    static std::mutex starting;
+    const std::lock_guard lock(starting);
+
+    auto pipe = Pipe::make();
+    if (!pipe)
+        return Failure{pipe.code()};
+
+    // No handler of ours may run in the new process: it shares our pipes.
+    sigset_t all, previous;
+    sigfillset(&all);
+    pthread_sigmask(SIG_SETMASK, &all, &previous);
+    const pid_t child = fork();
+    if (child == 0)
+        execute(launch, arguments.data(), environment.data(), pipe->writer.get());
+    const int forkError = errno;
+    pthread_sigmask(SIG_SETMASK, &previous, nullptr);
+    if (child < 0)
+        return Failure{fromErrno(forkError)};
+    pipe->writer = Descriptor();
+
+    // The pipe ends when the program runs.
+    Report report;
+    ssize_t size;
+    do {
+        size = read(pipe->reader.get(), &report, sizeof report);
+    } while (size > 0 || (size < 0 && errno == EINTR));
+
+    const bool runs = report.process && !report.error;
+    if (launch.detached || !runs)
+        reap(child, nullptr, 0);
+    return runs ? Result(report.process) : Failure{fromErrno(report.error)};
+}
+
+Result<std::string> findProgram(const std::string& name) {
+    if (name.find('/') != std::string::npos)
+        return name;
+    const char* path = getenv("PATH");
+    std::istringstream folders(path ? path : "/usr/local/bin:/usr/bin:/bin");
+    for (std::string folder; std::getline(folders, folder, ':');) {
+        const std::string candidate = folder + "/" + name;
+        std::error_code missing;
+        if (fs::is_regular_file(candidate, missing) && access(candidate.c_str(), X_OK) == 0)
+            return candidate;
+    }
+    return Failure{2};
+}
+
+std::vector<std::string> environmentFor(const StartOptions& options) {
+    std::map<std::string, std::string> variables;
+    if (options.session)
+        variables = environmentOf(*options.session);
+    if (options.inheritEnvironment) {
+        for (char** own = environ; *own; ++own) {
+            const std::string_view line(*own);
+            const size_t equals = line.find('=');
+            if (equals != line.npos)
+                variables.emplace(line.substr(0, equals), line.substr(equals + 1));
+        }
+    }
+    std::vector<std::string> lines;
+    for (const auto& [name, value] : variables)
+        lines.push_back(name + "=" + value);
+    return lines;
+}
+
+ErrorCode openForCheck(Launch& launch, const std::function<bool(int)>& check) {
+    launch.checkedProgram = Descriptor(open(launch.path.c_str(), O_RDONLY | O_CLOEXEC));
+    if (!launch.checkedProgram)
+        return fromErrno(errno);
+    if (!check(launch.checkedProgram.get()))
+        return 5;
+    std::array<char, 2> start{};
+    launch.isScript = pread(launch.checkedProgram.get(), start.data(), start.size(), 0) == 2 &&
+                      start == std::array{'#', '!'};
+    return 0;
+}
+
+Result<Launch> prepare(const std::vector<std::string>& arguments, const StartOptions& options) {
+    if (const auto forced = forcedFailure("process.start"))
+        return Failure{*forced};
+    const auto holdsNul = [](const std::string& text) { return text.find('\0') != text.npos; };
+    if (arguments.empty() || std::any_of(arguments.begin(), arguments.end(), holdsNul))
+        return Failure{87};
+
+    Launch launch;
+    if (options.session) {
+        if (!options.session->user)
+            return Failure{1008};
+        if (options.session->user->uid != geteuid()) {
+            if (geteuid() != 0)
+                return Failure{1314};
+            launch.user = options.session->user;
+            launch.groups = groupsOf(*launch.user);
+        }
+    }
+
+    auto path = findProgram(arguments.front());
+    if (!path)
+        return Failure{path.code()};
+    launch.path = *std::move(path);
+    if (options.check)
+        if (const ErrorCode refused = openForCheck(launch, options.check))
+            return Failure{refused};
+    launch.arguments = arguments;
+    launch.environment = environmentFor(options);
+    return launch;
+}
+
+int exitCode(int status) {
+    return WIFSIGNALED(status) ? 128 + WTERMSIG(status) : WEXITSTATUS(status);
+}
+
+// The entries of a folder of /proc that stand for processes or threads.
+std::vector<pid_t> numbersIn(const std::string& folder) {
+    std::vector<pid_t> numbers;
+    std::error_code error;
+    for (fs::directory_iterator entry(folder, error), end; !error && entry != end;
+         entry.increment(error)) {
+        const std::string name = entry->path().filename();
+        pid_t number;
+        if (std::from_chars(name.data(), name.data() + name.size(), number).ec == std::errc())
+            numbers.push_back(number);
+    }
+    return numbers;
+}
+
+pid_t parentOf(pid_t process) {
+    std::ifstream file("/proc/" + std::to_string(process) + "/stat");
+    std::string line;
+    std::getline(file, line, '\0');
+    // "12 (name) S 1 ...", and the name may hold anything.
+    std::istringstream rest(line.substr(line.rfind(')') + 1));
+    char state;
+    pid_t parent = 0;
+    rest >> state >> parent;
+    return parent;
+}
+
+}  // namespace
+
+Result<pid_t> start(const std::vector<std::string>& arguments, const StartOptions& options) {
+    auto prepared = prepare(arguments, options);
+    return prepared ? launch(*std::move(prepared)) : Failure{prepared.code()};
+}
+
+Result<pid_t> startDetached(const std::vector<std::string>& arguments,
+                            const StartOptions& options) {
+    auto prepared = prepare(arguments, options);
+    if (prepared)
+        prepared->detached = true;
+    return prepared ? launch(*std::move(prepared)) : Failure{prepared.code()};
+}
+
+Result<int> waitFor(pid_t child, Wait wait) {
+    const Descriptor process(pidfd_open(child, 0));
+    if (!process)
+        return Failure{fromErrno(errno)};
+    const Waiting waiting(wait);
+    while (true) {
+        int status;
+        const pid_t ended = reap(child, &status, WNOHANG);
+        if (ended < 0)
+            return Failure{fromErrno(errno)};
+        if (ended == child)
+            return exitCode(status);
+        if (const ErrorCode over = waiting.over())
+            return Failure{over};
+        pollfd end{process.get(), POLLIN, 0};
+        poll(&end, 1, static_cast<int>(waiting.slice().count()));
+    }
+}
+
+Result<Output> run(const std::vector<std::string>& arguments, const StartOptions& options) {
+    auto prepared = prepare(arguments, options);
+    if (!prepared)
+        return Failure{prepared.code()};
+    auto pipe = Pipe::make();
+    if (!pipe)
+        return Failure{pipe.code()};
+    prepared->output = pipe->writer.get();
+    const auto child = launch(*std::move(prepared));
+    if (!child)
+        return Failure{child.code()};
+    pipe->writer = Descriptor();
+
+    // A program left behind may keep the pipe open for ever, so the end of the child counts, too.
+    // What is in the pipe then fits into the buffer.
+    const Descriptor process(pidfd_open(*child, 0));
+    fcntl(pipe->reader.get(), F_SETFL, O_NONBLOCK);
+    std::array<pollfd, 2> events{{{pipe->reader.get(), POLLIN, 0}, {process.get(), POLLIN, 0}}};
+    std::vector<char> buffer(65536);
+    std::string text;
+    ssize_t size = -1;
+    while (size != 0 && !events[1].revents) {
+        poll(events.data(), events.size(), -1);
+        size = read(pipe->reader.get(), buffer.data(), buffer.size());
+        if (size > 0)
+            text.append(buffer.data(), size);
+    }
+
+    const auto code = waitFor(*child, {std::chrono::milliseconds(-1)});
+    if (!code)
+        return Failure{code.code()};
+    return Output{*code, std::move(text)};
+}
+
+ErrorCode kill(pid_t process) {
+    if (process <= 0)  // would mean whole groups of processes
+        return 87;
+    return ::kill(process, SIGKILL) == 0 ? 0 : fromErrno(errno);
+}
+
+std::vector<pid_t> processes() {
+    return numbersIn("/proc");
+}
+
+std::vector<pid_t> childrenOf(pid_t process) {
+    std::vector<pid_t> children = processes();
+    std::erase_if(children, [=](pid_t candidate) { return parentOf(candidate) != process; });
+    return children;
+}
+
+std::vector<pid_t> threadsOf(pid_t process) {
+    return numbersIn("/proc/" + std::to_string(process) + "/task");
+}
+
+Result<std::string> programOf(pid_t process) {
+    std::error_code error;
+    std::string path = fs::read_symlink("/proc/" + std::to_string(process) + "/exe", error);
+    if (error)
+        return Failure{fromErrno(error.value())};
+    constexpr std::string_view replaced = " (deleted)";
+    if (path.ends_with(replaced))
+        path.resize(path.size() - replaced.size());
+    return path;
+}
+
+}  // namespace host

@@ -1,0 +1,62 @@
+#pragma once
+
+#include <sys/types.h>
+
+#include <functional>
+#include <string>
+#include <vector>
+
+#include "host/clock.h"
+#include "host/error.h"
+
+// Starting other programs and looking at those that run.
+//
+// A program is named by the first argument, by its path or to be found in PATH. It receives the
+// arguments exactly as they are; command lines as one text are taken apart in `platform`. It gets
+// no descriptor of ours besides its output, an empty input and the default signal handling.
+namespace host {
+
+struct Session;
+
+struct StartOptions {
+    // Runs the program as the session's user, in its environment. 1008: the session has no user;
+    // 1314: it has another one, and only root may start a program for him.
+    const Session* session = nullptr;
+    // Our own variables, too, where the session doesn't set them.
+    bool inheritEnvironment = true;
+    // Asked about the opened program. The file that it saw is the one that runs, even when the
+    // path has been given another meanwhile; that nobody writes to it is the caller's care.
+    std::function<bool(int program)> check;
+};
+
+// 2: not found, 5: not executable or refused by `check`, 193: not a program.
+//
+// A started program has to be waited for, as it otherwise stays in the system's list when it has
+// ended. To let it live on its own use startDetached(): that program has no terminal, writes
+// nowhere and isn't a child of this process.
+Result<pid_t> start(const std::vector<std::string>& arguments, const StartOptions& options = {});
+Result<pid_t> startDetached(const std::vector<std::string>& arguments,
+                            const StartOptions& options = {});
+
+// The exit code as the system keeps it, 0 to 255; 128 + signal of a killed program.
+Result<int> waitFor(pid_t child, Wait wait);
+
+struct Output {
+    int exitCode;
+    std::string text;
+};
+// Runs the program to its end and gives what it wrote to its standard output. What programs that
+// it leaves behind write later isn't waited for.
+Result<Output> run(const std::vector<std::string>& arguments, const StartOptions& options = {});
+
+ErrorCode kill(pid_t process);
+
+std::vector<pid_t> processes();
+std::vector<pid_t> childrenOf(pid_t process);
+std::vector<pid_t> threadsOf(pid_t process);
+
+// The path of the program that a process runs, also when an upgrade has replaced it meanwhile.
+// Only root sees that of another user's process.
+Result<std::string> programOf(pid_t process);
+
+}  // namespace host

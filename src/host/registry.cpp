@@ -1,0 +1,317 @@
+#include "host/registry.h"
+
+#include <pwd.h>
+
+#include <algorithm>
+#include <filesystem>
+#include <map>
+#include <mutex>
+#include <optional>
+#include <ranges>
+#include <set>
+
+#include "host/files.h"
+#include "host/hive.h"
+#include "host/root.h"
+#include "host/user.h"
+
+namespace host {
+
+namespace {
+
+using KeyPath = std::vector<std::string>;
+
+constexpr ErrorCode missing = 2;
+constexpr ErrorCode notAllowed = 5;
+constexpr ErrorCode badParameter = 87;
+constexpr ErrorCode exists = 183;
+
+KeyPath split(std::string_view path) {
+    KeyPath names;
+    while (!path.empty()) {
+        const std::string_view name = path.substr(0, path.find('\\'));
+        if (!name.empty())
+            names.emplace_back(name);
+        path.remove_prefix(std::min(name.size() + 1, path.size()));
+    }
+    return names;
+}
+
+// Files of other users' hives by the name that this process has given them.
+struct Mounts {
+    std::mutex mutex;
+    std::map<std::string, std::string, IgnoreCase> files;
+};
+
+Mounts& mounts() {
+    static Mounts instance;
+    return instance;
+}
+
+const KeyPath& profileList() {
+    static const KeyPath path =
+        split(R"(SOFTWARE\Microsoft\Windows NT\CurrentVersion\ProfileList)");
+    return path;
+}
+
+// Every account that has a folder for its settings, with the place of that folder.
+HiveKey profiles() {
+    static std::mutex accountsMutex;  // the list of accounts has one position for all
+    HiveKey list;
+    std::lock_guard lock(accountsMutex);
+    setpwent();
+    while (const passwd* account = getpwent()) {
+        std::string folder = userRoot(account->pw_uid);
+        folder.pop_back();
+        std::error_code unreadable;
+        if (std::filesystem::is_directory(folder, unreadable))
+            list.keys[userId(account->pw_uid)].values["ProfileImagePath"] = {1, folder};
+    }
+    endpwent();
+    return list;
+}
+
+// The names below Hive::Users.
+HiveKey userHives() {
+    HiveKey list;
+    list.keys[userId(currentUser().uid)];
+    std::lock_guard lock(mounts().mutex);
+    for (const auto& [name, file] : mounts().files)
+        list.keys[name];
+    return list;
+}
+
+// A hive while one call looks at it or changes it.
+//
+// Keys of the machine that are restricted to their owner lie in a file of their own, at the same
+// path. Keys above them can be in both files and then count as open.
+class Hives {
+public:
+    explicit Hives(const HiveFiles& files) : m_files(files) {}
+
+    // With what isn't stored but answered.
+    ErrorCode read(HiveKey::Path path) {
+        if (const ErrorCode error = m_open.load(m_files.open))
+            return error;
+        const ErrorCode error = loadRestricted();
+        if (error && error != notAllowed)  // to other users these keys are missing
+            return error;
+
+        if (m_files.open.empty())
+            open().add(userHives());
+        HiveKey wanted;
+        wanted.make(path);
+        if (isMachine() && wanted.find(profileList()))
+            open().make(profileList()).add(profiles());
+        return 0;
+    }
+
+    ErrorCode lockAndLoad() {
+        if (!m_files.writable)
+            return notAllowed;
+        // A user can hold the lock of his own hive for as long as he likes.
+        auto lock = FileLock::take(m_files.open + ".lock", Wait{std::chrono::seconds(10)});
+        if (!lock)
+            return lock.code();
+        m_lock = *std::move(lock);
+        const ErrorCode error = m_open.load(m_files.open);
+        return error ? error : loadRestricted();
+    }
+
+    ErrorCode store() {
+        if (!isMachine())
+            return m_open.store(AccessRule::ownerOnly());
+        const ErrorCode error = m_restricted.store(AccessRule::ownerOnly());
+        return error ? error : m_open.store(AccessRule::localUsers());
+    }
+
+    bool isMachine() const { return !m_files.restricted.empty(); }
+    HiveKey& open() { return m_open.root; }
+    HiveKey& restricted() { return m_restricted.root; }
+
+    HiveKey* find(HiveKey::Path path) {
+        HiveKey* key = open().find(path);
+        return key ? key : restricted().find(path);
+    }
+
+    // What is made below a restricted key is restricted, too.
+    void make(HiveKey::Path path) {
+        size_t present = path.size();
+        while (!find(path.first(present)))
+            --present;
+        (open().find(path.first(present)) ? open() : restricted()).make(path);
+    }
+
+private:
+    ErrorCode loadRestricted() { return isMachine() ? m_restricted.load(m_files.restricted) : 0; }
+
+    const HiveFiles& m_files;
+    HiveFile m_open, m_restricted;
+    std::optional<FileLock> m_lock;
+};
+
+HiveFiles usersHive() {
+    return {userRoot(currentUser().uid) + "NTUSER.DAT", "", true};
+}
+
+// The files behind a path, which loses the name of a user's hive. Those below Hive::Users can
+// only be read: they may belong to somebody else.
+Result<HiveFiles> filesOf(Hive hive, KeyPath& path) {
+    if (hive == Hive::LocalMachine) {
+        const std::string root = machineRoot();
+        return HiveFiles{root + "registry.json", root + "registry-private.json", true};
+    }
+    if (hive == Hive::CurrentUser)
+        return usersHive();
+    if (path.empty())
+        return HiveFiles{};
+
+    const std::string name = path.front();
+    path.erase(path.begin());
+    if (name == userId(currentUser().uid))
+        return HiveFiles{usersHive().open, "", false};
+    std::lock_guard lock(mounts().mutex);
+    const auto mounted = mounts().files.find(name);
+    return mounted == mounts().files.end() ? Result<HiveFiles>(Failure{missing})
+                                           : HiveFiles{mounted->second, "", false};
+}
+
+}  // namespace
+
+RegistryKey::RegistryKey(HiveFiles files, std::vector<std::string> path)
+    : m_files(std::move(files)), m_path(std::move(path)) {}
+
+Result<RegistryKey> RegistryKey::open(Hive hive, std::string_view path, Open how) {
+    KeyPath names = split(path);
+    auto files = filesOf(hive, names);
+    if (!files)
+        return Failure{files.code()};
+    if (how == Open::Read)
+        files->writable = false;
+
+    Hives hives(*files);
+    if (const ErrorCode error = how == Open::Read ? hives.read(names) : hives.lockAndLoad())
+        return Failure{error};
+    if (how == Open::Create) {
+        hives.make(names);
+        if (const ErrorCode error = hives.store())
+            return Failure{error};
+    }
+    if (!hives.find(names))
+        return Failure{missing};
+    return RegistryKey(*std::move(files), std::move(names));
+}
+
+Result<RegistryValue> RegistryKey::value(std::string_view name) const {
+    Hives hives(m_files);
+    if (const ErrorCode error = hives.read(m_path))
+        return Failure{error};
+    if (const HiveKey* key = hives.find(m_path)) {
+        if (const auto found = key->values.find(name); found != key->values.end())
+            return found->second;
+    }
+    return Failure{missing};
+}
+
+std::vector<std::string> RegistryKey::valueNames() const {
+    Hives hives(m_files);
+    std::vector<std::string> names;
+    if (hives.read(m_path) != 0)
+        return names;
+    if (const HiveKey* key = hives.find(m_path))
+        std::ranges::copy(std::views::keys(key->values), std::back_inserter(names));
+    return names;
+}
+
+std::vector<std::string> RegistryKey::keyNames() const {
+    Hives hives(m_files);
+    std::set<std::string, IgnoreCase> names;
+    if (hives.read(m_path) != 0)
+        return {};
+    for (HiveKey* root : {&hives.open(), &hives.restricted()}) {
+        if (const HiveKey* key = root->find(m_path))
+            std::ranges::copy(std::views::keys(key->keys), std::inserter(names, names.end()));
+    }
+    return {names.begin(), names.end()};
+}
+
+ErrorCode RegistryKey::setValue(std::string_view name, const RegistryValue& value) {
+    Hives hives(m_files);
+    if (const ErrorCode error = hives.lockAndLoad())
+        return error;
+    HiveKey* key = hives.find(m_path);
+    if (!key)
+        return missing;
+    key->values[std::string(name)] = value;
+    return hives.store();
+}
+
+ErrorCode RegistryKey::removeValue(std::string_view name) {
+    Hives hives(m_files);
+    if (const ErrorCode error = hives.lockAndLoad())
+        return error;
+    HiveKey* key = hives.find(m_path);
+    if (!key || !key->values.erase(std::string(name)))
+        return missing;
+    return hives.store();
+}
+
+ErrorCode RegistryKey::removeKey(std::string_view name) {
+    const KeyPath below = split(name);
+    if (below.empty())
+        return badParameter;
+    KeyPath path = m_path;
+    path.insert(path.end(), below.begin(), below.end());
+
+    Hives hives(m_files);
+    if (const ErrorCode error = hives.lockAndLoad())
+        return error;
+    const bool wasOpen = hives.open().remove(path);
+    const bool wasRestricted = hives.restricted().remove(path);
+    return wasOpen || wasRestricted ? hives.store() : missing;
+}
+
+ErrorCode RegistryKey::restrict(const AccessRule& rule) {
+    if (rule.isDefault())
+        return 0;
+    Hives hives(m_files);
+    if (const ErrorCode error = hives.lockAndLoad())
+        return error;
+    if (!hives.isMachine())
+        return 0;  // only its user can read it anyway
+
+    const HiveKey* key = hives.find(m_path);
+    if (!key)
+        return missing;
+    const bool isRestricted = !hives.open().find(m_path);
+    if (isRestricted == rule.isOwnerOnly())
+        return 0;
+    if (m_path.empty())
+        return badParameter;
+
+    HiveKey& from = isRestricted ? hives.restricted() : hives.open();
+    HiveKey& to = isRestricted ? hives.open() : hives.restricted();
+    // Stored in both places first: whatever happens in between, nothing is lost.
+    to.make(m_path).add(*key);
+    if (const ErrorCode error = hives.store())
+        return error;
+    from.remove(m_path);
+    return hives.store();
+}
+
+ErrorCode mountHive(std::string_view name, std::string_view file) {
+    const std::string path(file);
+    if (std::error_code unreadable; !std::filesystem::exists(path, unreadable))
+        return missing;
+    if (HiveFile hive; const ErrorCode error = hive.load(path))
+        return error;
+    std::lock_guard lock(mounts().mutex);
+    return mounts().files.emplace(name, path).second ? 0 : exists;
+}
+
+ErrorCode unmountHive(std::string_view name) {
+    std::lock_guard lock(mounts().mutex);
+    return mounts().files.erase(std::string(name)) ? 0 : missing;
+}
+
+}  // namespace host

@@ -1,0 +1,176 @@
+#include "host/root.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <charconv>
+#include <cstdlib>
+#include <mutex>
+#include <sstream>
+#include <stdexcept>
+
+#include "host/descriptor.h"
+#include "host/user.h"
+
+namespace host {
+
+namespace {
+
+constexpr auto machineWide = "/var/lib/harlen/";
+constexpr size_t maxFileSize = 16 << 20;
+
+std::string environment(const char* name) {
+    const char* value = getenv(name);
+    return value ? value : "";
+}
+
+bool isFolder(const std::string& path) {
+    struct stat status;
+    return stat(path.c_str(), &status) == 0 && S_ISDIR(status.st_mode);
+}
+
+// The folder, unless someone besides root and its user could change what lies in it.
+std::string checked(std::string path, uid_t user) {
+    struct stat status;
+    if (stat(path.c_str(), &status) != 0)
+        return path;  // whoever needs it will see that
+    if (!S_ISDIR(status.st_mode))
+        throwDamaged(path, "not a folder");
+    if ((status.st_uid != 0 && status.st_uid != user) || (status.st_mode & (S_IWGRP | S_IWOTH)))
+        throwDamaged(path, "other users can change it");
+    return path;
+}
+
+void makeFolder(const std::string& path, mode_t mode) {
+    if (mkdir(path.c_str(), mode) == 0 || errno != ENOENT)
+        return;  // whoever needs the folder sees it when this has failed
+    makeFolder(path.substr(0, path.find_last_of('/', path.size() - 2) + 1), 0755);
+    mkdir(path.c_str(), mode);
+}
+
+// The root that processes of this user have.
+std::string rootOf(uid_t user) {
+    if (const std::string named = environment("HARLEN_HOST_ROOT"); !named.empty()) {
+        if (named[0] != '/')
+            throwDamaged(named, "HARLEN_HOST_ROOT must be an absolute path");
+        return named.back() == '/' ? named : named + "/";
+    }
+    if (user == 0)
+        return machineWide;
+    if (const std::string state = environment("XDG_STATE_HOME");
+        user == geteuid() && state.starts_with('/'))
+        return state + "/harlen/";
+    return userOf(user).home + "/.local/state/harlen/";
+}
+
+}  // namespace
+
+std::string ownRoot() {
+    const std::string root = rootOf(geteuid());
+    makeFolder(root, 0755);
+    return checked(root, geteuid());
+}
+
+std::string machineRoot() {
+    if (environment("HARLEN_HOST_ROOT").empty() && isFolder(machineWide))
+        return checked(machineWide, 0);
+    return ownRoot();
+}
+
+std::string userRoot(uid_t uid) {
+    const std::string root = uid == geteuid() ? ownRoot() : rootOf(uid);
+    const std::string folder = root + "user/" + std::to_string(uid) + "/";
+    if (uid == currentUser().uid)
+        makeFolder(folder, 0700);
+    return folder;
+}
+
+std::string systemPath(std::string_view path) {
+    const std::string fixtures = machineRoot() + "system";
+    return isFolder(fixtures) ? fixtures + std::string(path) : std::string(path);
+}
+
+std::shared_ptr<const nlohmann::json> machineFacts() {
+    static std::mutex mutex;
+    static std::string readText;
+    static std::shared_ptr<const nlohmann::json> facts;
+
+    const std::string path = machineRoot() + "machine.json";
+    auto text = readFile(path);
+    if (!text && text.code() != fromErrno(ENOENT))
+        throwDamaged(path, errorText(text.code()));
+
+    std::lock_guard lock(mutex);
+    if (!text)
+        text = std::string("{}");
+    if (!facts || *text != readText) {
+        auto parsed = nlohmann::json::parse(*text, nullptr, false);
+        if (!parsed.is_object())
+            throwDamaged(path, "not a JSON object");
+        facts = std::make_shared<const nlohmann::json>(std::move(parsed));
+        readText = *text;
+    }
+    return facts;
+}
+
+void throwDamaged(std::string_view file, std::string_view reason) {
+    throw std::runtime_error("damaged host root: " + std::string(file) + ": " +
+                             std::string(reason));
+}
+
+uint32_t numberOf(const nlohmann::json& value) {
+    if (value.is_number_integer())
+        return value.get<uint32_t>();
+    if (value.is_string()) {
+        const auto& text = value.get_ref<const std::string&>();
+        uint32_t number = 0;
+        const char* end = text.data() + text.size();
+        if (text.starts_with("0x") &&
+            std::from_chars(text.data() + 2, end, number, 16) == std::from_chars_result{end, {}})
+            return number;
+    }
+    throwDamaged("machine.json", value.dump() + " is not a number");
+}
+
+Result<std::string> readFile(const std::string& path, int flags) {
+    const Descriptor file(open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK | flags));
+    struct stat status;
+    if (!file || fstat(file.get(), &status) != 0)
+        return Failure{fromErrno(errno)};
+    if (!S_ISREG(status.st_mode))
+        return Failure{fromErrno(EINVAL)};
+
+    std::string text;
+    char buffer[16384];
+    while (const ssize_t count = read(file.get(), buffer, sizeof buffer)) {
+        if (count < 0 && errno == EINTR)
+            continue;
+        if (count < 0)
+            return Failure{fromErrno(errno)};
+        text.append(buffer, count);
+        if (text.size() > maxFileSize)
+            return Failure{fromErrno(EFBIG)};
+    }
+    return text;
+}
+
+std::string variableIn(const std::string& file, std::string_view name) {
+    const auto text = readFile(file);
+    if (!text)
+        return {};
+    std::istringstream lines(*text);
+    for (std::string line; std::getline(lines, line);) {
+        std::string_view rest = line;
+        if (!rest.starts_with(name) || !rest.substr(name.size()).starts_with('='))
+            continue;
+        rest.remove_prefix(name.size() + 1);
+        if (rest.size() >= 2 && (rest[0] == '"' || rest[0] == '\'') && rest.back() == rest[0])
+            rest = rest.substr(1, rest.size() - 2);
+        return std::string(rest);
+    }
+    return {};
+}
+
+}  // namespace host

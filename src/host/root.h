@@ -1,0 +1,60 @@
+#pragma once
+
+#include <sys/types.h>
+
+#include <memory>
+#include <nlohmann/json.hpp>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "host/error.h"
+
+// The folders that hold everything this layer keeps or pretends, and the facts about the
+// machine that override the real ones. For the other files of src/host only.
+//
+// HARLEN_HOST_ROOT names one folder for all of it. Without the variable a user's process has a
+// root of its own and reads the machine-wide one of the service where that exists. Paths end
+// with "/". A root that somebody else could write to throws std::runtime_error, and so does a
+// damaged machine.json.
+namespace host {
+
+std::string ownRoot();
+std::string machineRoot();
+
+// The folder that belongs to one user, where his own processes look for it too. It is made when
+// it is missing and this thread acts for that user.
+std::string userRoot(uid_t uid);
+
+// Where to find a path of the operating system: below `system/` when a test has put that there.
+std::string systemPath(std::string_view path);
+
+// machine.json as it stands now; an empty object when there is none. Callers need no cache.
+std::shared_ptr<const nlohmann::json> machineFacts();
+
+[[noreturn]] void throwDamaged(std::string_view file, std::string_view reason);
+
+template <class T>
+std::optional<T> fact(const char* name) {
+    const auto facts = machineFacts();
+    const auto found = facts->find(name);
+    if (found == facts->end())
+        return std::nullopt;
+    try {
+        return found->get<T>();
+    } catch (const nlohmann::json::exception& e) {
+        throwDamaged("machine.json", e.what());
+    }
+}
+
+// A number that may also be written as a hexadecimal text ("0x14180101").
+uint32_t numberOf(const nlohmann::json& value);
+
+// A whole regular file of at most 16 MiB. It never waits, whatever the path names. `flags` go to
+// open(): O_NOFOLLOW where others may have put something else there.
+Result<std::string> readFile(const std::string& path, int flags = 0);
+
+// What a file of lines like NAME="text" gives a name; nothing when it doesn't.
+std::string variableIn(const std::string& file, std::string_view name);
+
+}  // namespace host

@@ -1,0 +1,230 @@
+#include "host/session.h"
+
+#include <pwd.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <array>
+#include <charconv>
+#include <cstdlib>
+#include <fstream>
+#include <nlohmann/json.hpp>
+#include <sstream>
+#include <string_view>
+
+#include "host/process.h"
+#include "host/root.h"
+
+namespace host {
+
+namespace {
+
+using Variables = std::map<std::string, std::string>;
+
+constexpr uint32_t noSession = 0xFFFFFFFF;
+constexpr uint32_t unaudited = 0x40000000;  // marks the ids that the login manager writes as "c7"
+
+std::optional<uint32_t> number(std::string_view text) {
+    uint32_t value;
+    const char* end = text.data() + text.size();
+    if (std::from_chars(text.data(), end, value) != std::from_chars_result{end, {}})
+        return std::nullopt;
+    return value;
+}
+
+std::optional<uint32_t> idFromText(std::string_view text) {
+    if (!text.starts_with('c'))
+        return number(text);
+    const auto id = number(text.substr(1));
+    return id ? std::optional(*id | unaudited) : std::nullopt;
+}
+
+std::string idToText(uint32_t id) {
+    return id & unaudited ? "c" + std::to_string(id & ~unaudited) : std::to_string(id);
+}
+
+struct Sessions {
+    std::vector<Session> all;
+    uint32_t console = noSession;
+};
+
+// A session as machine.json pretends it.
+struct SessionFact {
+    Session session;
+    Variables environment;
+};
+
+// Such a session may name anybody: who has no account here is this process's user by another name.
+User userNamed(const std::string& name) {
+    std::array<char, 16384> buffer;
+    passwd entry;
+    passwd* found = nullptr;
+    getpwnam_r(name.c_str(), &entry, buffer.data(), buffer.size(), &found);
+    User user = userOf(found ? found->pw_uid : geteuid());
+    user.name = name;
+    return user;
+}
+
+void from_json(const nlohmann::json& json, SessionFact& fact) {
+    Session& session = fact.session;
+    json.at("id").get_to(session.id);
+    if (json.contains("user"))
+        session.user = userNamed(json["user"]);
+    session.idle = json.value("idle", false);
+    session.locked = json.value("locked", false);
+    session.greeter = json.value("greeter", false);
+    session.remote = json.value("remote", false);
+    fact.environment = json.value("environment", Variables());
+}
+
+// The login manager answers at once or not at all.
+std::string askLoginManager(std::vector<std::string> arguments) {
+    arguments.insert(arguments.begin(), {"timeout", "2", "loginctl"});
+    const auto answer = run(arguments);
+    return answer ? answer->text : "";
+}
+
+// Lines of NAME=value up to an empty one.
+Variables readVariables(std::istream& text, char lineEnd) {
+    Variables variables;
+    for (std::string line; std::getline(text, line, lineEnd) && !line.empty();) {
+        const size_t equals = line.find('=');
+        if (equals != line.npos)
+            variables[line.substr(0, equals)] = line.substr(equals + 1);
+    }
+    return variables;
+}
+
+void addRealSessions(Sessions& sessions) {
+    std::vector<std::string> question = {"show-session"};
+    std::istringstream list(askLoginManager({"list-sessions", "--no-legend"}));
+    for (std::string line; std::getline(list, line);) {
+        std::istringstream columns(line);
+        columns >> question.emplace_back();
+    }
+    if (question.size() == 1)
+        return;
+
+    std::istringstream answer(askLoginManager(question));
+    while (answer) {
+        Variables facts = readVariables(answer, '\n');
+        const auto id = idFromText(facts["Id"]);
+        const bool hasDesktop = facts["Type"] == "x11" || facts["Type"] == "wayland";
+        const auto uid = number(facts["User"]);
+        if (!id || !uid || !hasDesktop || facts["State"] == "closing")
+            continue;
+        Session session{*id, "", std::nullopt};
+        session.idle = facts["IdleHint"] == "yes";
+        session.locked = facts["LockedHint"] == "yes";
+        session.greeter = facts["Class"] == "greeter";
+        session.remote = facts["Remote"] == "yes";
+        // The login screen runs under an account of its own, which is nobody's.
+        if (!session.greeter)
+            session.user = userOf(*uid);
+        if (facts["Seat"] == "seat0" && facts["Active"] == "yes")
+            sessions.console = session.id;
+        sessions.all.push_back(std::move(session));
+    }
+}
+
+Sessions look() {
+    Sessions sessions;
+    sessions.all.push_back({0, "Services", std::nullopt});
+    if (auto pretended = fact<std::vector<SessionFact>>("sessions")) {
+        for (SessionFact& other : *pretended)
+            sessions.all.push_back(std::move(other.session));
+    } else {
+        addRealSessions(sessions);
+    }
+    sessions.console = fact<uint32_t>("consoleSession").value_or(sessions.console);
+    for (Session& session : sessions.all) {
+        if (session.id == sessions.console)
+            session.station = "Console";
+    }
+    return sessions;
+}
+
+// What the first of the session's programs with a display knows of it. A desktop may run outside
+// of the session proper and then names none, so such a program of the user is second choice.
+Variables desktopOf(const Session& session) {
+    Variables best;
+    for (const pid_t process : processes()) {
+        const std::string folder = "/proc/" + std::to_string(process);
+        struct stat status;
+        if (stat(folder.c_str(), &status) != 0 || status.st_uid != session.user->uid)
+            continue;
+        std::ifstream environment(folder + "/environ");
+        Variables all = readVariables(environment, '\0');
+        if (!all.contains("DISPLAY") && !all.contains("WAYLAND_DISPLAY"))
+            continue;
+        const bool namesSession = all.contains("XDG_SESSION_ID");
+        if (namesSession ? all["XDG_SESSION_ID"] != idToText(session.id) : !best.empty())
+            continue;
+        std::erase_if(all, [](const auto& variable) {
+            constexpr std::array wanted = {"DISPLAY", "WAYLAND_DISPLAY", "XAUTHORITY",
+                                           "XDG_RUNTIME_DIR", "DBUS_SESSION_BUS_ADDRESS"};
+            return std::find(wanted.begin(), wanted.end(), variable.first) == wanted.end();
+        });
+        best = std::move(all);
+        if (namesSession)
+            break;
+    }
+    return best;
+}
+
+}  // namespace
+
+Result<std::vector<Session>> sessions() {
+    if (const auto forced = forcedFailure("session.list"))
+        return Failure{*forced};
+    return look().all;
+}
+
+uint32_t consoleSession() {
+    return look().console;
+}
+
+uint32_t ownSession() {
+    const char* named = getenv("XDG_SESSION_ID");
+    if (const auto id = idFromText(named ? named : ""))
+        return *id;
+    uint32_t audited = noSession;
+    std::ifstream("/proc/self/sessionid") >> audited;
+    return audited != noSession ? audited : geteuid();
+}
+
+Result<Session> consoleUser() {
+    if (const auto forced = forcedFailure("session.user"))
+        return Failure{*forced};
+    for (const Session& session : look().all) {
+        if (session.station == "Console" && session.user)
+            return session;
+    }
+    return Failure{1008};
+}
+
+std::map<std::string, std::string> environmentOf(const Session& session) {
+    Variables variables;
+    if (const auto pretended = fact<std::vector<SessionFact>>("sessions")) {
+        for (const SessionFact& other : *pretended) {
+            if (other.session.id == session.id)
+                variables = other.environment;
+        }
+    } else if (session.user) {
+        variables = desktopOf(session);
+    }
+    if (session.user) {
+        variables.emplace("HOME", session.user->home);
+        variables.emplace("USER", session.user->name);
+        variables.emplace("LOGNAME", session.user->name);
+        variables.emplace("SHELL", session.user->shell);
+    }
+    variables.emplace("PATH", "/usr/local/bin:/usr/bin:/bin");
+    variables.emplace("XDG_SESSION_ID", idToText(session.id));
+    if (const char* root = getenv("HARLEN_HOST_ROOT"))
+        variables.emplace("HARLEN_HOST_ROOT", root);
+    return variables;
+}
+
+}  // namespace host

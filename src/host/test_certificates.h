@@ -1,0 +1,65 @@
+#pragma once
+
+#include <cstdlib>
+#include <stdexcept>
+#include <string>
+#include <vector>
+
+#include "host/process.h"
+#include "host/testing.h"
+
+namespace host {
+
+// Certificates for a test, made by the openssl program.
+//
+//     const host::TestHost machine;
+//     const host::TestCertificates certificates(machine);
+//     certificates.make("root", "/CN=Root", {"basicConstraints=critical,CA:TRUE"});
+//     certificates.make("server", "/CN=Server", {"subjectAltName=DNS:server.example"}, "root");
+//
+// Their files lie in the machine's folder: "server.pem" and its key, "server.key".
+class TestCertificates {
+public:
+    explicit TestCertificates(const TestHost& machine) : m_folder(machine.path()) {}
+
+    // Valid from now on for 30 days. Without an issuer it is signed with its own key.
+    void make(const std::string& name, const std::string& subject,
+              const std::vector<std::string>& extensions = {},
+              const std::string& issuer = {}) const {
+        std::vector<std::string> command = {"openssl", "req",       "-x509",
+                                            "-config", "/dev/null", "-newkey",
+                                            "ec",      "-pkeyopt",  "ec_paramgen_curve:P-256",
+                                            "-noenc",  "-utf8",     "-subj",
+                                            subject,   "-keyout",   key(name),
+                                            "-out",    pem(name)};
+        for (const std::string& extension : extensions)
+            command.insert(command.end(), {"-addext", extension});
+        if (!issuer.empty())
+            command.insert(command.end(), {"-CA", pem(issuer), "-CAkey", key(issuer)});
+        run(command);
+    }
+
+    // As the publisher's own tool does it.
+    void signInstaller(const std::string& file, const std::string& publisher) const {
+        run({std::string(getenv("VORLA_SOURCE")) + "/tools/vorla-sign", "installer", key(publisher),
+             pem(publisher), file});
+    }
+
+    std::string pem(const std::string& name) const { return m_folder + name + ".pem"; }
+    std::string key(const std::string& name) const { return m_folder + name + ".key"; }
+    std::string der(const std::string& name) const {
+        return run({"openssl", "x509", "-in", pem(name), "-outform", "DER"});
+    }
+
+    static std::string run(const std::vector<std::string>& command) {
+        const auto done = host::run(command);
+        if (!done || done->exitCode != 0)
+            throw std::runtime_error("failed: " + command[0] + " " + command[1]);
+        return done->text;
+    }
+
+private:
+    std::string m_folder;
+};
+
+}  // namespace host

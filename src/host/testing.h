@@ -1,0 +1,36 @@
+#pragma once
+
+#include <nlohmann/json.hpp>
+#include <optional>
+#include <string>
+#include <string_view>
+
+namespace host {
+
+// A machine of its own for one test: a fresh host root, named in the environment, so that this
+// process and all that it starts see it. Its `system/` is empty, so files of the operating system
+// that the test doesn't put there are missing. Make it before any thread starts.
+//
+//     host::TestHost machine;
+//     machine.set({{"uptime", 599}, {"fail", {{"process.start", 1260}}}});
+//     machine.system("/etc/os-release", "PRETTY_NAME=\"Debian\"\n");
+class TestHost {
+public:
+    TestHost();
+    ~TestHost();
+    TestHost(const TestHost&) = delete;
+    TestHost& operator=(const TestHost&) = delete;
+
+    const std::string& path() const { return m_path; }  // ends with "/"
+
+    // Changes facts of machine.json and keeps the others; null takes one back.
+    void set(const nlohmann::json& facts);
+    void system(std::string_view path, std::string_view content);
+
+private:
+    std::string m_path;
+    std::optional<std::string> m_previousRoot;
+    nlohmann::json m_facts = nlohmann::json::object();
+};
+
+}  // namespace host

@@ -1,0 +1,176 @@
+#include "host/user.h"
+
+#include <grp.h>
+#include <pwd.h>
+#include <sys/fsuid.h>
+#include <sys/syscall.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <charconv>
+#include <map>
+#include <optional>
+#include <stdexcept>
+
+#include "host/root.h"
+
+namespace host {
+
+namespace {
+
+constexpr std::string_view rootId = "S-1-5-18";
+constexpr std::string_view userIdPrefix = "S-1-22-1-";
+
+thread_local const User* actedFor = nullptr;
+
+template <class Number>
+std::optional<Number> decimal(std::string_view text) {
+    Number number;
+    const char* end = text.data() + text.size();
+    if (std::from_chars(text.data(), end, number) != std::from_chars_result{end, {}})
+        return std::nullopt;
+    return number;
+}
+
+std::optional<User> findAccount(uid_t uid) {
+    std::vector<char> buffer(1024);
+    passwd entry;
+    passwd* found = nullptr;
+    while (getpwuid_r(uid, &entry, buffer.data(), buffer.size(), &found) == ERANGE)
+        buffer.resize(buffer.size() * 2);
+    if (!found)
+        return std::nullopt;
+    return User{uid, entry.pw_gid, entry.pw_name, entry.pw_dir, entry.pw_shell};
+}
+
+// glibc's setgroups() would change all threads.
+bool setThreadGroups(const std::vector<gid_t>& groups) {
+    return syscall(SYS_setgroups, groups.size(), groups.data()) == 0;
+}
+
+// Both calls only ever return the previous id, so ask again.
+bool setFileIds(uid_t uid, gid_t gid) {
+    setfsgid(gid);
+    setfsuid(uid);
+    return setfsgid(-1) == static_cast<int>(gid) && setfsuid(-1) == static_cast<int>(uid);
+}
+
+using IdTexts = std::map<std::string, std::string>;  // by uid
+
+}  // namespace
+
+std::vector<gid_t> groupsOf(const User& user) {
+    int count = 32;
+    std::vector<gid_t> groups(count);
+    while (getgrouplist(user.name.c_str(), user.gid, groups.data(), &count) < 0)
+        groups.resize(count);
+    groups.resize(count);
+    return groups;
+}
+
+std::string userId(uid_t uid) {
+    if (const auto ids = fact<IdTexts>("userIds")) {
+        if (const auto id = ids->find(std::to_string(uid)); id != ids->end())
+            return id->second;
+    }
+    return uid == 0 ? std::string(rootId) : std::string(userIdPrefix) + std::to_string(uid);
+}
+
+std::vector<uint8_t> userIdBytes(std::string_view id) {
+    if (!id.starts_with("S-1-"))
+        return {};
+    std::vector<uint64_t> numbers;  // the authority, then the parts
+    for (size_t at = 4; at <= id.size();) {
+        const size_t end = std::min(id.find('-', at), id.size());
+        const auto number = decimal<uint64_t>(id.substr(at, end - at));
+        if (!number || *number >> (numbers.empty() ? 48 : 32))
+            return {};
+        numbers.push_back(*number);
+        at = end + 1;
+    }
+    constexpr size_t maxParts = 15;
+    if (numbers.empty() || numbers.size() > 1 + maxParts)
+        return {};
+
+    std::vector<uint8_t> bytes = {1, static_cast<uint8_t>(numbers.size() - 1)};
+    for (int shift = 40; shift >= 0; shift -= 8)
+        bytes.push_back(numbers[0] >> shift);
+    for (size_t i = 1; i < numbers.size(); ++i) {
+        for (int shift = 0; shift < 32; shift += 8)
+            bytes.push_back(numbers[i] >> shift);
+    }
+    return bytes;
+}
+
+Result<User> userFromId(std::string_view id) {
+    constexpr ErrorCode noSuchUser = 1332;
+    std::optional<uid_t> uid;
+    if (id == rootId)
+        uid = 0;
+    else if (id.starts_with(userIdPrefix))
+        uid = decimal<uid_t>(id.substr(userIdPrefix.size()));
+    for (const auto& [number, text] : fact<IdTexts>("userIds").value_or(IdTexts())) {
+        if (text == id)
+            uid = decimal<uid_t>(number);
+    }
+
+    const auto user = uid ? findAccount(*uid) : std::nullopt;
+    return user ? Result<User>(*user) : Failure{noSuchUser};
+}
+
+User userOf(uid_t uid) {
+    return findAccount(uid).value_or(User{uid, uid, std::to_string(uid), "/", "/bin/sh"});
+}
+
+User currentUser() {
+    return actedFor ? *actedFor : userOf(setfsuid(-1));
+}
+
+bool isElevated() {
+    return fact<bool>("elevated").value_or(geteuid() == 0);
+}
+
+struct ActingAs::Before {
+    User user;  // whom the thread acts for now
+    const User* actedFor;
+    uid_t uid;
+    gid_t gid;
+    std::vector<gid_t> groups;
+};
+
+ActingAs::ActingAs(const User& user) {
+    if (geteuid() != 0)
+        return;
+    m_before = std::make_unique<Before>(user, actedFor, setfsuid(-1), setfsgid(-1));
+    m_before->groups.resize(getgroups(0, nullptr));
+    m_before->groups.resize(getgroups(m_before->groups.size(), m_before->groups.data()));
+
+    // Going on with root's rights would open the user's links and folders as root.
+    if (!setThreadGroups(groupsOf(user)) || !setFileIds(user.uid, user.gid)) {
+        leave();
+        throw std::runtime_error("can't act as user " + user.name);
+    }
+    actedFor = &m_before->user;
+}
+
+ActingAs::~ActingAs() {
+    if (m_before)
+        leave();
+}
+
+void ActingAs::leave() {
+    setFileIds(m_before->uid, m_before->gid);
+    setThreadGroups(m_before->groups);
+    actedFor = m_before->actedFor;
+}
+
+void actForProcess() {
+    const uid_t process = geteuid();
+    if (static_cast<uid_t>(setfsuid(-1)) == process)
+        return;
+    setFileIds(process, getegid());
+    setThreadGroups(groupsOf(userOf(process)));
+}
+
+}  // namespace host

@@ -1,0 +1,129 @@
+#include "log/config.h"
+
+#include <gmock/gmock.h>
+
+#include <filesystem>
+
+#include "host/clock.h"
+#include "log/testing.h"
+
+using namespace std::chrono_literals;
+using tavlo::TestLog;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+
+namespace {
+
+void logOneLineEach() {
+    LOG(SOCK, ERROR) << "socket error";
+    LOG(SOCK, DBG1) << "socket detail";
+    LOG(UTIL, ERROR) << "other error";
+    LOG(UTIL, INFO) << "other";
+}
+
+}  // namespace
+
+TEST(LogConfig, choosesLinesByCategoryAndLevel) {
+    const struct {
+        const char* keys;
+        std::vector<std::string> lines;
+    } cases[] = {
+        {"", {}},
+        {"category.ALL=Info", {"socket error", "other error", "other"}},
+        {"category.SOCK=Dbg1", {"socket error", "socket detail"}},
+        {"category.sock = DBG1 \r\ncategory.ALL=Error\r\n",
+         {"socket error", "socket detail", "other error"}},
+        {"category.SOCK=None\ncategory.ALL=Dbg4\n;category.UTIL=None\ncategory.NOBODY=Info",
+         {"other error", "other"}},
+    };
+    for (const auto& [keys, lines] : cases) {
+        const TestLog log;
+        log.configure("[tavlo/a]\noutput=agent.log\nannouncements=0\ninclude_prefix=0\n" +
+                      std::string(keys));
+        logOneLineEach();
+        EXPECT_EQ(log.lines(), lines) << keys;
+    }
+}
+
+TEST(LogConfig, readsTheBuiltinTextFirst) {
+    const TestLog log;
+    tavloSetBuiltinConfig("[tavlo/default]\noutput=" + log.path("agent.log") +
+                          "\nannouncements=0\ninclude_prefix=0\ncategory.SOCK=Info\n");
+    tavloReadConfig(log.path("missing.ini"));
+    LOG(SOCK, INFO) << "by the built-in text";
+    log.configure("[TAVLO/default]\ncategory.SOCK=Error\n[tavlo/b]\noutput=agent-b.log\n");
+    LOG(SOCK, INFO) << "switched off";
+    tavloSetBuiltinConfig("");
+
+    EXPECT_THAT(log.lines(), ElementsAre("by the built-in text"));
+    EXPECT_THAT(tavloGetLogFilePaths(),
+                ElementsAre(log.path("agent.log"), log.path("agent-b.log")));
+}
+
+TEST(LogConfig, takesEffectWhenItChangesOnDisk) {
+    const TestLog log;
+    tavloReadConfig(log.path("tavlo.ini"));
+    const auto change = [&](const char* level) {
+        log.write("tavlo.ini", "[tavlo/a]\noutput=" + log.path("agent.log") +
+                                   "\nannouncements=0\ninclude_prefix=0\ncategory.SOCK=" + level);
+        host::shiftClocks(0s, 11s);
+    };
+    const auto becomes = [](bool enabled, tavlo::Level level) {
+        for (int i = 0; i < 1000 && tavlo::isEnabled(tavlo::Category::SOCK, level) != enabled; ++i)
+            std::this_thread::sleep_for(10ms);
+        return tavlo::isEnabled(tavlo::Category::SOCK, level) == enabled;
+    };
+
+    change("Info");
+    ASSERT_TRUE(becomes(true, tavlo::Level::INFO));
+    LOG(SOCK, INFO) << "one";
+    LOG(SOCK, DBG1) << "two";
+    change("Dbg1");
+    ASSERT_TRUE(becomes(true, tavlo::Level::DBG1));
+    LOG(SOCK, DBG1) << "three";
+    change("None");
+    ASSERT_TRUE(becomes(false, tavlo::Level::INFO));
+    EXPECT_THAT(log.lines(), ElementsAre("one", "three"));
+}
+
+TEST(LogConfig, saysWhatIsWrongWithIt) {
+    const TestLog log;
+    log.configure(
+        "[tavlo/a]\noutput=agent.log\ncategory.SOCK=Loud\nrotate_size=10 MB\noutptu=x\n"
+        "[tavlo/b]\noutput=agent/missing/folder.log\n"
+        "[tavlo/c]\ncategory.ALL=Info\n");
+    EXPECT_THAT(
+        log.lines(),
+        ElementsAre(HasSubstr("NONE:INFO> log configuration: " + log.path("tavlo.ini")),
+                    HasSubstr("NONE:WARNING> [tavlo/a] category.sock is no level: Loud"),
+                    HasSubstr("[tavlo/a] rotate_size is no number: 10 MB"),
+                    HasSubstr("[tavlo/a] unknown key outptu"),
+                    HasSubstr("[tavlo/b] can't write to "), HasSubstr("[tavlo/c] no output")));
+}
+
+TEST(LogConfig, keepsSoManyOldFiles) {
+    const TestLog log;
+    log.configure(
+        "[tavlo/a]\noutput=agent.log\ncategory.TEST=Info\nannouncements=0\ninclude_prefix=0\n"
+        "rotate_size=20\nrotate_count=2\n");
+    for (const char* text : {"first line", "second line", "third line", "4th", "fifth line"}) {
+        LOG(TEST, INFO) << text;
+        tavlo::flush();
+    }
+    EXPECT_THAT(log.lines("agent.log.2"), ElementsAre("second line"));
+    EXPECT_THAT(log.lines("agent.log.1"), ElementsAre("third line", "4th"));
+    EXPECT_THAT(log.lines("agent.log"), ElementsAre("fifth line"));
+    EXPECT_THAT(log.lines("agent.log.3"), IsEmpty());
+
+    std::filesystem::remove(log.path("agent.log"));
+    LOG(TEST, INFO) << "after a clean-up";
+    EXPECT_THAT(log.lines("agent.log"), ElementsAre("after a clean-up"));
+}
+
+TEST(LogConfig, expandsTheStartTimeInPaths) {
+    const std::string both = tavloExpandPathVariables("$START_DATE-$START_TIME");
+    EXPECT_THAT(both, testing::MatchesRegex("[0-9]{8}-[0-9]{6}"));
+    host::shiftClocks(100h, 0s);
+    EXPECT_EQ(tavloExpandPathVariables("/var/$START_DATETIME.log"), "/var/" + both + ".log");
+}

@@ -1,0 +1,97 @@
+#include "log/line.h"
+
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstdio>
+
+#include "host/clock.h"
+#include "log/names.h"
+
+namespace tavlo {
+
+namespace {
+
+// In columns of at least `width`, filled with `fill` on the left.
+template <class T>
+void appendNumber(std::string& to, T number, size_t width, char fill, int base = 10) {
+    char digits[24];
+    const auto size = size_t(std::to_chars(digits, std::end(digits), number, base).ptr - digits);
+    if (size < width)
+        to.append(width - size, fill);
+    to.append(digits, size);
+}
+
+void appendOneLine(std::string& to, std::string_view text) {
+    while (text.ends_with('\n') || text.ends_with('\r'))
+        text.remove_suffix(1);
+    const size_t start = to.size();
+    to += text;
+    for (const auto& [character, written] : {std::pair('\n', "\\n"), std::pair('\r', "\\r")})
+        for (size_t at = start; (at = to.find(character, at)) != to.npos;)
+            to.replace(at, 1, written);
+}
+
+}  // namespace
+
+std::string localTimeText(std::chrono::seconds time) {
+    const std::chrono::seconds local = time + std::chrono::seconds(host::utcOffset(time));
+    const auto day = std::chrono::floor<std::chrono::days>(local);
+    const std::chrono::year_month_day date{std::chrono::sys_days(day)};
+    const std::chrono::hh_mm_ss clock(local - day);
+    char text[32];
+    snprintf(text, sizeof text, "%04d%02u%02u %02d:%02d:%02d", int(date.year()),
+             unsigned(date.month()), unsigned(date.day()), int(clock.hours().count()),
+             int(clock.minutes().count()), int(clock.seconds().count()));
+    return text;
+}
+
+LineFormat::LineFormat() : m_program(program_invocation_short_name) {
+    setProcessId(getpid());
+}
+
+void LineFormat::append(std::string& to, const Line& line, const Style& style) {
+    if (style.prefix)
+        appendPrefix(to, line, style);
+    appendOneLine(to, line.text);
+}
+
+void LineFormat::appendPrefix(std::string& to, const Line& line, const Style& style) {
+    const auto second = std::chrono::floor<std::chrono::seconds>(line.time);
+    if (second != m_second) {
+        m_second = second;
+        m_secondText = localTimeText(second);
+    }
+    to += m_secondText;
+    if (style.subseconds > 0) {
+        const auto rest = (line.time - second).count();
+        to += '.';
+        if (style.subseconds > 3)
+            appendNumber(to, rest, 6, '0');
+        else
+            appendNumber(to, rest / 1000, 3, '0');
+    }
+    to += ' ';
+    appendNumber(to, line.sincePrevious.count(), 6, ' ');
+    to += ' ';
+    if (style.program) {
+        to += m_program;
+        to += ' ';
+    }
+    to += m_processId;
+    to += ' ';
+    to += line.threadName;
+    to += '(';
+    appendNumber(to, line.threadId, 8, '0', 16);
+    to += ") ";
+    if (!m_tag.empty()) {
+        to += m_tag;
+        to += ' ';
+    }
+    to += nameOf(line.category);
+    to += ':';
+    to += nameOf(line.level);
+    to += "> ";
+}
+
+}  // namespace tavlo

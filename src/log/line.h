@@ -1,0 +1,55 @@
+#pragma once
+
+#include <chrono>
+#include <string>
+#include <string_view>
+
+#include "log/log.h"
+
+namespace tavlo {
+
+struct Line {
+    Category category;
+    Level level;
+    std::chrono::microseconds time;           // since 1970, UTC
+    std::chrono::milliseconds sincePrevious;  // of the same thread
+    uint32_t threadId;
+    std::string_view threadName;
+    std::string_view text;
+};
+
+// "20240229 09:05:07"
+std::string localTimeText(std::chrono::seconds time);
+
+// How one outlet wants its lines.
+struct Style {
+    bool prefix = true;   // false: the text alone
+    bool program = true;  // with the executable's name
+    int subseconds = 0;   // digits of the time behind the second: 0, 3 or 6
+};
+
+// Turns lines into text:
+//
+//     20240229 09:05:07.123     12 vorla 4711 main(00001267) HSVC SOCK:INFO> connected
+//
+// The text stays one line, whatever it holds: line feeds and carriage returns inside it are
+// written as \n and \r, those at its end are left out.
+class LineFormat {
+public:
+    LineFormat();
+
+    void setProcessId(int id) { m_processId = std::to_string(id); }
+    void setTag(std::string_view tag) { m_tag = tag; }
+
+    void append(std::string& to, const Line& line, const Style& style);
+
+private:
+    void appendPrefix(std::string& to, const Line& line, const Style& style);
+    std::string m_program;
+    std::string m_processId;
+    std::string m_tag;
+    std::chrono::seconds m_second{-1};  // of the previous line
+    std::string m_secondText;
+};
+
+}  // namespace tavlo

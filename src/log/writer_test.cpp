@@ -1,0 +1,170 @@
+#include "log/writer.h"
+
+#include <gmock/gmock.h>
+#include <sys/wait.h>
+
+#include <filesystem>
+#include <future>
+
+#include "log/testing.h"
+
+using tavlo::TestLog;
+using testing::AllOf;
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+// A test's lines must not overrun the queue, which loses what is too much.
+constexpr int linesBetweenFlushes = 8000;
+
+TEST(Writer, losesAndTearsNoLineOfManyThreads) {
+    constexpr int threadCount = 8;
+    constexpr int lineCount = 100'000;
+    const TestLog log;
+    log.configure(
+        "[tavlo/a]\noutput=agent.log\ncategory.TEST=Info\nannouncements=0\n"
+        "rotate_size=10000000\nrotate_count=20\n");
+
+    std::vector<std::thread> threads;
+    for (int t = 0; t < threadCount; ++t)
+        threads.emplace_back([t] {
+            tavlo::nameThread("writer-with-a-long-name-" + std::to_string(t));
+            for (int i = 0; i < lineCount; ++i) {
+                LOG(TEST, INFO) << "thread " << t << " line " << i << " end";
+                if (i % linesBetweenFlushes == 0)
+                    tavlo::flush();
+            }
+        });
+    for (std::thread& thread : threads)
+        thread.join();
+    tavlo::flush();
+
+    // From the oldest file to the newest each thread's lines are complete and in order.
+    int files = 0;
+    while (std::ifstream(log.path("agent.log." + std::to_string(files + 1))))
+        ++files;
+    EXPECT_GE(files, 5);
+    std::vector<int> next(threadCount);
+    for (int file = files; file >= 0; --file) {
+        const auto lines = log.lines(file ? "agent.log." + std::to_string(file) : "agent.log");
+        for (const std::string& line : lines) {
+            int nameNumber, thread, number, end = 0;
+            const size_t name = line.find("writer-with-a-long-name-");
+            ASSERT_NE(name, line.npos) << line;
+            ASSERT_EQ(sscanf(line.c_str() + name,
+                             "writer-with-a-long-name-%d(%*8x) TEST:INFO> thread %d line %d end%n",
+                             &nameNumber, &thread, &number, &end),
+                      3)
+                << line;
+            ASSERT_EQ(name + size_t(end), line.size()) << line;
+            ASSERT_EQ(thread, nameNumber);
+            ASSERT_EQ(number, next.at(size_t(thread))++) << line;
+        }
+    }
+    EXPECT_THAT(next, testing::Each(lineCount));
+}
+
+TEST(Writer, saysOnceThatItsQueueWasFull) {
+    std::promise<void> reached, released;
+    std::vector<std::string> lines;
+    tavlo::registerOutlet("slow:", [&](std::string_view) {
+        return [&](std::string_view line) {
+            if (lines.empty()) {
+                reached.set_value();
+                released.get_future().wait();
+            }
+            lines.emplace_back(line);
+        };
+    });
+    const TestLog log;
+    log.configure(
+        "[tavlo/a]\noutput=slow:\ncategory.TEST=Info\nannouncements=0\ninclude_prefix=0\n");
+
+    LOG(TEST, INFO) << "first";
+    reached.get_future().wait();
+    for (int i = 0; i < 70'000; ++i)
+        LOG(TEST, INFO) << i;
+    released.set_value();
+    tavlo::flush();
+    LOG(TEST, INFO) << "last";
+    tavlo::flush();
+
+    ASSERT_EQ(lines.size(), 1 + 65'536 + 1 + 1);
+    EXPECT_EQ(lines[65'536], "65535");
+    EXPECT_EQ(lines[65'537], "messages were dropped");
+    EXPECT_EQ(lines[65'538], "last");
+}
+
+TEST(Writer, ignoresWhatAnOutletLogs) {
+    tavlo::registerOutlet("chatty:", [&](std::string_view) {
+        return [&](std::string_view) {
+            LOG(TEST, FATAL_ERROR) << "sending a line";
+            throw std::runtime_error("not sent");
+        };
+    });
+    const TestLog log;
+    log.configure(
+        "[tavlo/a]\noutput=chatty:\ncategory.TEST=Info\n"
+        "[tavlo/b]\noutput=agent.log\ncategory.TEST=Info\nannouncements=0\ninclude_prefix=0\n");
+
+    LOG(TEST, INFO) << "hello";
+    EXPECT_THAT(log.lines(), ElementsAre("hello"));
+}
+
+TEST(Writer, losesAndDoublesNothingInAFork) {
+    const TestLog log;
+    log.configure(
+        "[tavlo/a]\noutput=agent.log\ncategory.TEST=Info\nannouncements=0\ninclude_program=0\n");
+
+    LOG(TEST, INFO) << "before";
+    const pid_t child = fork();
+    if (child == 0) {
+        LOG(TEST, INFO) << "child";
+        _exit(0);
+    }
+    waitpid(child, nullptr, 0);
+    LOG(TEST, INFO) << "after";
+
+    const auto lines = log.lines();
+    const auto by = [](pid_t process, const char* text) {
+        return AllOf(HasSubstr(" " + std::to_string(process) + " "), testing::EndsWith(text));
+    };
+    EXPECT_THAT(lines, testing::UnorderedElementsAre(by(getpid(), "> before"), by(child, "> child"),
+                                                     by(getpid(), "> after")));
+}
+
+TEST(Writer, keepsLinesUntilTheirFileCanBeWritten) {
+    const TestLog log;
+    log.configure(
+        "[tavlo/a]\noutput=agent/a.log\ncategory.TEST=Info\nannouncements=0\ninclude_prefix=0\n");
+    LOG(TEST, INFO) << "early";
+    tavlo::flush();
+    std::filesystem::create_directory(log.path("agent"));
+    LOG(TEST, INFO) << "late";
+    EXPECT_THAT(log.lines("agent/a.log"), ElementsAre("early", "late"));
+}
+
+TEST(WriterDeathTest, writesEverythingBeforeTheProcessEnds) {
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    struct LogsAtTheVeryEnd {
+        ~LogsAtTheVeryEnd() { LOG(TEST, INFO) << "static object"; }
+    };
+    const auto configure = [] {
+        tavloSetBuiltinConfig("[tavlo/a]\noutput=stderr\ncategory.TEST=Info\ninclude_prefix=0\n");
+        tavloReadConfig("");
+    };
+    EXPECT_EXIT(
+        {
+            static const LogsAtTheVeryEnd object;
+            configure();
+            LOG(TEST, INFO) << "last words";
+            exit(0);
+        },
+        testing::ExitedWithCode(0), "last words\nstatic object");
+    EXPECT_EXIT(
+        {
+            configure();
+            LOG(TEST, FATAL_ERROR) << "crashing";
+            _exit(0);
+        },
+        testing::ExitedWithCode(0), "crashing");
+}

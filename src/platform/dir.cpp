@@ -1,0 +1,84 @@
+#include "platform/dir.h"
+
+#include <cerrno>
+#include <filesystem>
+
+#include "host/files.h"
+#include "log/log.h"
+#include "platform/file.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+void removeLater(const std::string& path) {
+    if (const host::ErrorCode code = host::removeLater(path))
+        LOG(UTIL, WARNING) << "can't remove " << path << " later -- " << host::errorText(code);
+}
+
+void removeAll(const std::string& path) {
+    std::error_code error;
+    fs::remove_all(path, error);  // looks at links as such, safe against exchanged folders
+    if (!error)
+        return;
+    LOG(UTIL, INFO) << "can't remove " << path << " now -- " << error.message();
+    removeLater(path);
+}
+
+}  // namespace
+
+CDir::CDir(const CPath& path) : CPath(path.path().empty() ? path : CPath(path.path() + "/")) {}
+
+int CDir::create(const FilePerms& perms) const {
+    const CPath folder = getFullPath();
+    if (folder.isDirectory())
+        return 0;
+    if (folder.path().empty())
+        return ENOENT;
+    if (const int failure = CDir(folder.getDirectory()).create(perms))
+        return failure;
+
+    const bool isOpenToAll = perms.rule().isDefault();
+    std::error_code error;
+    const bool isNew = fs::create_directory(folder.path(), error);
+    if (!isNew || isOpenToAll)
+        return error.value();
+
+    CFile opened;
+    if (opened.open(folder, "r") && opened.setPerms(perms))
+        return 0;
+    fs::remove(folder.path(), error);
+    return EPERM;
+}
+
+void CDir::removeTree() const {
+    LOG(UTIL, DBG1) << "recursive delete (followLinks: " << false << ") " << path();
+    removeAll(getFullPath());
+}
+
+void CDir::removeTreeFiltered(const std::function<bool(const std::string& name)>& filter) const {
+    const std::string folder = getFullPath();
+    std::error_code error;
+    if (fs::is_symlink(folder, error))
+        return;
+    for (fs::directory_iterator entry(folder, error), end; !error && entry != end;
+         entry.increment(error)) {
+        if (!filter || filter(entry->path().filename()))
+            removeAll(entry->path());
+    }
+}
+
+void CDir::rmdirOnReboot() const {
+    removeLater(getFullPath());
+}
+
+bool CDir::chdir() const {
+    std::error_code error;
+    fs::current_path(path(), error);
+    return !error;
+}
+
+std::string getCurrentWorkingDir() {
+    std::error_code error;
+    return fs::current_path(error);
+}

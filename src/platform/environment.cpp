@@ -1,0 +1,107 @@
+#include "platform/environment.h"
+
+#include <atomic>
+
+#include "host/machine.h"
+#include "host/registry.h"
+#include "host/session.h"
+#include "host/user.h"
+#include "log/log.h"
+#include "platform/computer.h"
+
+namespace {
+
+std::atomic<bool> runningAsService = false;
+
+const char* yesNo(bool value) {
+    return value ? "true" : "false";
+}
+
+}  // namespace
+
+namespace CEnvironment {
+
+OSTypeValue GetOSType() {
+    return OSTypeValue(host::osType());
+}
+
+bool IsOSAtLeast(OSTypeValue required, OSTypeValue actual) {
+    constexpr int32_t version = 0x0fffffff;
+    return (required & actual & ~version) != 0 && (actual & version) >= (required & version);
+}
+
+std::string GetPlatformName() {
+    return "winNT-64";
+}
+std::string GetWindowsProductName() {
+    return host::osName();
+}
+std::string GetOSVersionString() {
+    return host::osVersion();
+}
+std::string GetBuildVersion() {
+    return VORLA_BUILD_VERSION;
+}
+std::string GetServerComment() {
+    return host::serverComment();
+}
+std::string GetUILanguage(LanguageKind kind) {
+    return host::language(host::LanguageOf(kind));
+}
+
+bool GetServerLevel() {
+    const auto key = host::RegistryKey::open(
+        host::Hive::LocalMachine,
+        "Software\\Microsoft\\Windows NT\\CurrentVersion\\Server\\ServerLevels", host::Open::Read);
+    const auto isSet = [&](const char* name) {
+        const auto value = key->value(name);
+        return value && value->text == "1";
+    };
+    return key && (isSet("NanoServer") || (isSet("ServerCore") && !isSet("Server-Gui-Shell")));
+}
+
+bool IsDomainController() {
+    return host::isDomainController();
+}
+bool IsHyperVGuest() {
+    return host::isVirtualGuest();
+}
+
+bool IsElevated() {
+    return host::isElevated();
+}
+bool IsConsoleSession() {
+    return host::ownSession() == host::consoleSession();
+}
+std::string GetUserName() {
+    return host::currentUser().name;
+}
+
+std::map<std::string, std::string> GetSystemInfoMap() {
+    return {
+        {"Version", GetOSVersionString()},
+        {"ComputerName", getComputerName()},
+        {"hasElevatedRights", yesNo(IsElevated())},
+        {"Uptime", std::to_string(getUptimeSeconds())},
+        {"IsSafeMode", yesNo(false)},  // a rescue boot starts neither service nor desktop
+        {"RunningAsSystem", yesNo(host::currentUser().uid == 0)},
+    };
+}
+
+}  // namespace CEnvironment
+
+bool IsOSType(uint32_t typeMask, CEnvironment::OSTypeValue osType) {
+    if (typeMask == 0 || osType == 0) {
+        LOGF(UTIL, WARNING, "IsOSType() returning false for bad typeMask: %x or osType: %x",
+             typeMask, unsigned(osType));
+        return false;
+    }
+    return (typeMask & osType) == uint32_t(osType);
+}
+
+bool isRunningAsService() {
+    return runningAsService;
+}
+void setRunningAsService(bool running) {
+    runningAsService = running;
+}

@@ -1,0 +1,134 @@
+#include "platform/file.h"
+
+#include <gtest/gtest.h>
+
+#include <cerrno>
+#include <filesystem>
+#include <fstream>
+#include <iterator>
+
+#include "host/process.h"
+#include "host/testing.h"
+#include "platform/temp_file.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+class FileTest : public testing::Test {
+protected:
+    std::string contentOf(const CPath& path) const {
+        std::ifstream file(path.path());
+        return std::string(std::istreambuf_iterator(file), {});
+    }
+
+    void write(const CPath& path, std::string_view text) const {
+        CFile file;
+        ASSERT_TRUE(file.open(path, "wb"));
+        file.writeString(text);
+        ASSERT_TRUE(file.close());
+    }
+
+    host::TestHost m_host;
+    const CPath m_path = m_host.path() + "file";
+};
+
+}  // namespace
+
+TEST_F(FileTest, readsWhatWasWritten) {
+    write(m_path, "ORDF\nlong line\nend");
+    CFile file(m_path);
+    ASSERT_TRUE(file.openMode("rb"));
+    char buffer[8];
+    EXPECT_EQ(file.read(buffer, 2, 2), 2u);
+    EXPECT_STREQ(file.gets(buffer, sizeof buffer), "\n");
+    EXPECT_STREQ(file.gets(buffer, sizeof buffer), "long li");
+    EXPECT_STREQ(file.gets(buffer, sizeof buffer), "ne\n");
+    EXPECT_EQ(file.read(buffer, 2, 2), 1u) << "only whole items count";
+    EXPECT_EQ(file.gets(buffer, sizeof buffer), nullptr);
+    EXPECT_EQ(file.lastError(), 0);
+    EXPECT_TRUE(file.seek(-3, SEEK_END));
+    EXPECT_STREQ(file.gets(buffer, sizeof buffer), "end");
+}
+
+TEST_F(FileTest, reportsErrors) {
+    CFile file(m_path);
+    EXPECT_FALSE(file.openMode("rb"));
+    EXPECT_EQ(file.lastError(), ENOENT);
+    EXPECT_FALSE(file.seek(0, SEEK_SET));
+    EXPECT_THROW(file.writeString("x"), std::runtime_error);
+
+    ASSERT_TRUE(file.open("/dev/full", "wb"));
+    file.writeString("fits into the buffer");
+    EXPECT_FALSE(file.close());
+    EXPECT_EQ(file.lastError(), ENOSPC);
+}
+
+TEST_F(FileTest, removes) {
+    write(m_path, "");
+    EXPECT_EQ(CFile::remove(m_path), 0);
+    EXPECT_EQ(CFile::remove(m_path), ENOENT);
+    EXPECT_EQ(CFile::remove(m_path, true), ENOENT);
+    fs::create_directory(m_path.path());
+    EXPECT_EQ(CFile::remove(m_path, true), EISDIR);
+    EXPECT_TRUE(m_path.exists());
+}
+
+TEST_F(FileTest, keepsADownloadOnlyOnceItIsRenamed) {
+    const CPath part = m_path.path() + ".tmp";
+    for (const bool isComplete : {false, true}) {
+        CFile file;
+        ASSERT_TRUE(file.open(part, "wb"));
+        file.removeOnDestroy();
+        file.writeString("new");
+        if (isComplete) {
+            write(m_path, "old");
+            EXPECT_TRUE(file.close());
+            EXPECT_EQ(file.renameTo(m_path), 0);
+            write(part, "next download");
+        }
+    }
+    EXPECT_EQ(contentOf(m_path), "new");
+    EXPECT_EQ(contentOf(part), "next download");
+}
+
+TEST_F(FileTest, movesToAnotherFileSystem) {
+    write(m_path, "text");
+    const CPath target = CEnvironment::MakeTempFile("move", "/dev/shm");
+    EXPECT_EQ(CFile(m_path).renameTo(target), 0);
+    EXPECT_EQ(contentOf(target), "text");
+    EXPECT_FALSE(m_path.exists());
+    CFile::remove(target);
+}
+
+TEST_F(FileTest, copiesWholeFilesOnly) {
+    const CPath program = m_host.path() + "program";
+    ASSERT_TRUE(CFile::copy("/bin/sleep", program));
+    const auto running = host::start({program.path(), "60"});
+    ASSERT_TRUE(running);
+    EXPECT_TRUE(CFile::copy("/bin/true", program)) << "over a program that runs";
+    host::kill(*running);
+    EXPECT_TRUE(host::waitFor(*running, {std::chrono::seconds(60)}));
+    EXPECT_EQ(host::run({program.path()})->exitCode, 0);
+
+    write(m_path, "old");
+    EXPECT_FALSE(CFile::copy(m_host.path() + "missing", m_path));
+    EXPECT_EQ(contentOf(m_path), "old");
+    EXPECT_FALSE(CFile::copy(m_path, m_host.path() + "missing/file"));
+}
+
+TEST_F(FileTest, temporaryFilesAreNewAndTheOwners) {
+    CPath path;
+    {
+        TempFileMaker file("much too long", m_host.path());
+        path = file;
+        EXPECT_TRUE(path.getFileName().starts_with("much too-"));
+        EXPECT_EQ(fs::status(path.path()).permissions(), fs::perms(0600));
+        EXPECT_NE(path.path(), TempFileMaker("much too long", m_host.path()).path());
+        file.writeString("x");
+        EXPECT_TRUE(file.close());
+        EXPECT_EQ(contentOf(path), "x");
+    }
+    EXPECT_FALSE(path.exists());
+    EXPECT_FALSE(TempFileMaker("x", m_host.path() + "missing").isOpen());
+}

@@ -1,0 +1,57 @@
+#include "platform/guid.h"
+
+#include <algorithm>
+#include <boost/uuid/random_generator.hpp>
+#include <boost/uuid/string_generator.hpp>
+#include <stdexcept>
+
+#include "log/log.h"
+
+namespace {
+
+CGuid fromBoost(const boost::uuids::uuid& uuid) {
+    CGuid::Bytes bytes;
+    std::ranges::copy(uuid, bytes.begin());
+    return CGuid(bytes);
+}
+
+}  // namespace
+
+CGuid CGuid::generate() {
+    return fromBoost(boost::uuids::random_generator()());
+}
+
+CGuid CGuid::fromString(std::string_view text) {
+    try {
+        return fromBoost(boost::uuids::string_generator()(text.begin(), text.end()));
+    } catch (const std::runtime_error& error) {
+        LOG(UTIL, ERROR) << "Invalid guid - " << text;
+        throw std::runtime_error(std::string(error.what()) + " -- " + std::string(text));
+    }
+}
+
+std::string CGuid::toString() const {
+    std::string text = toDigits();
+    for (size_t dash : {8, 13, 18, 23})
+        text.insert(dash, 1, '-');
+    return text;
+}
+
+std::string CGuid::toDigits() const {
+    constexpr char digits[] = "0123456789abcdef";
+    std::string text;
+    text.reserve(36);
+    for (uint8_t byte : m_bytes) {
+        text += digits[byte >> 4];
+        text += digits[byte & 15];
+    }
+    return text;
+}
+
+std::string CGuid::toStringSwapped() const {
+    Bytes swapped = m_bytes;
+    std::reverse(swapped.begin(), swapped.begin() + 4);
+    std::reverse(swapped.begin() + 4, swapped.begin() + 6);
+    std::reverse(swapped.begin() + 6, swapped.begin() + 8);
+    return CGuid(swapped).toString();
+}

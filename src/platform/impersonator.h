@@ -1,0 +1,34 @@
+#pragma once
+
+#include <optional>
+
+#include "host/session.h"
+
+// Lets the service do something as the user who sits before the machine:
+//
+//     const Impersonator asUser;
+//     TempFileMaker file;    // his file, in his folder
+//
+// It holds for this thread and this scope: for files, for the folders of `CEnvironment` and for
+// the programs of shexec.h. Without elevated rights, and while nobody is logged on, the thread
+// goes on as it is. Inside another one it changes nothing.
+class Impersonator {
+public:
+    Impersonator();
+    ~Impersonator();
+    Impersonator(const Impersonator&) = delete;
+    Impersonator& operator=(const Impersonator&) = delete;
+
+    void release();
+
+    // The session and user that it would act for; 1008: nobody is logged on.
+    static host::Result<host::Session> GetToken();
+    // Those that this thread acts for now, or null.
+    static const host::Session* current();
+    // Whether the user at the machine is the one whom this process belongs to.
+    static bool isProcessUser();
+
+private:
+    std::optional<host::Session> m_session;
+    std::optional<host::ActingAs> m_acting;
+};

@@ -1,0 +1,29 @@
+#pragma once
+
+#include <functional>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "host/process.h"
+
+// Starts programs, the first argument, without a shell. Inside an Impersonator they run as its
+// user and on his desktop. Failures are logged. The arguments arrive as if they had been one
+// command line: empty ones are gone, and `NAME=""` has become `NAME=`.
+
+// The process id, or 0. Somebody has to wait for the program.
+int shexec_background_argv(const std::vector<std::string>& argv);
+
+// The exit code; nothing when there is no such child or the time is over. Negative: no limit.
+std::optional<int> shexec_bg_wait(int process, int milliseconds);
+
+// Waits for the program and gives its exit code with what it wrote to its standard output. The
+// code is -1 when it didn't start.
+host::Output shexec_foreground_argv(const std::vector<std::string>& argv);
+
+// The program lives on by itself. True when it was started.
+bool shexec_background_detached_argv(const std::vector<std::string>& argv);
+
+// Starts it only when `isAuthentic` accepts the opened file, which then is the one that runs.
+bool shexec_background_detached_with_authentication(
+    const std::vector<std::string>& argv, const std::function<bool(int program)>& isAuthentic);

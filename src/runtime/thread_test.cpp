@@ -1,0 +1,125 @@
+#include "runtime/thread.h"
+
+#include <gtest/gtest.h>
+
+#include <future>
+#include <optional>
+#include <stdexcept>
+
+#include "log/config.h"
+#include "runtime/clocks.h"
+
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr int hour = 3600;
+
+TEST(Thread, KnowsItsNameAndItsState) {
+    CThread thread;
+    EXPECT_FALSE(thread.isRunning());
+    std::promise<void> end;
+    std::string name;
+    thread.start("a name longer than the system's", [&] {
+        name = AThread::currentName();
+        end.get_future().wait();
+    });
+
+    EXPECT_TRUE(thread.isRunning());
+    EXPECT_FALSE(thread.wait(0));
+    EXPECT_THROW(thread.start([] {}), std::runtime_error);
+
+    end.set_value();
+    EXPECT_TRUE(thread.wait());
+    EXPECT_FALSE(thread.isRunning());
+    EXPECT_EQ(name, "a name longer than the system's");
+}
+
+TEST(Thread, StartsAgainWithoutTheOldStopRequest) {
+    CThread thread;
+    thread.start([] {});
+    thread.requestStop();
+    thread.wait();
+    bool slept = false;
+    thread.start([&] { slept = AThread::sleep(0, 1); });
+    thread.wait();
+    EXPECT_TRUE(slept);
+}
+
+TEST(Thread, DestructorEndsASleep) {
+    std::promise<bool> slept;
+    {
+        CThread thread;
+        thread.start([&] { slept.set_value(interruptibleSleep(hour, 0)); });
+    }
+    EXPECT_FALSE(slept.get_future().get());
+}
+
+TEST(Thread, SleepFollowsTheClocks) {
+    std::promise<void> begun;
+    std::promise<bool> slept;
+    CThread thread;
+    thread.start([&] {
+        begun.set_value();
+        slept.set_value(AThread::sleep(hour, 0));
+    });
+    begun.get_future().wait();
+    auto result = slept.get_future();
+    while (result.wait_for(1ms) != std::future_status::ready)
+        host::shiftClocks(0s, 1h);
+    EXPECT_TRUE(result.get());
+}
+
+TEST(Thread, OneThatTheProgramDidntStartCanBeStopped) {
+    std::promise<AThread*> self;
+    std::thread foreign([&] {
+        self.set_value(&AThread::current());
+        EXPECT_FALSE(AThread::sleep(hour, 0));
+        EXPECT_FALSE(AThread::sleep(0, 0));
+    });
+    self.get_future().get()->requestStop();
+    foreign.join();
+    EXPECT_FALSE(AThread::current().isStopRequested());
+}
+
+TEST(Thread, ExceptionEndsOnlyTheThread) {
+    const tavlo::Capture log(tavlo::Category::UTIL);
+    CThread thread;
+    thread.start("reader", [] { throw std::runtime_error("no paper"); });
+    EXPECT_TRUE(thread.wait());
+    thread.start("writer", [] { throw 1; });
+    EXPECT_TRUE(thread.wait());
+    EXPECT_TRUE(log.contains("exception in thread 'reader': no paper"));
+    EXPECT_TRUE(log.contains("exception in thread 'writer': unknown"));
+}
+
+TEST(Thread, AbandonedOneKeepsWhatItsBodyHolds) {
+    std::promise<void> end;
+    std::promise<int> seen;
+    {
+        CThread thread;
+        thread.start([held = std::make_unique<int>(7), &end, &seen] {
+            end.get_future().wait();
+            seen.set_value(*held);
+        });
+        thread.abandon();
+    }
+    end.set_value();
+    EXPECT_EQ(seen.get_future().get(), 7);
+}
+
+TEST(Thread, MayDestroyItsOwnObject) {
+    std::promise<void> owned;
+    std::promise<bool> waited;
+    auto thread = std::make_unique<CThread>();
+    thread->start([&] {
+        owned.get_future().wait();
+        const bool result = thread->wait();
+        thread.reset();
+        waited.set_value(result);
+    });
+    owned.set_value();
+    EXPECT_FALSE(waited.get_future().get());
+}
+
+}  // namespace

@@ -1,0 +1,40 @@
+#pragma once
+
+#include <memory>
+#include <string>
+
+#include "runtime/event_queue.h"
+#include "runtime/signals.h"
+
+namespace ev {
+
+// Calls back on its queue's thread when time has passed, once or again and again.
+//
+//     m_timer = context.createTimer();
+//     m_timer->eventFired.connect(this, &Agent::onTick);
+//     m_timer->restart(30'000);
+//
+// Any thread may use and destroy it. A repeating timer counts its interval from the end of the
+// last call.
+class Timer {
+public:
+    explicit Timer(Queue& queue, int interval = 1000, bool singleShot = false);
+    ~Timer();
+    Timer(const Timer&) = delete;
+    Timer& operator=(const Timer&) = delete;
+
+    void restart(int milliseconds);  // from now; below 2 counts as 1
+    void start();
+    void stop();
+    bool isActive() const;
+    void setSingleShot(bool singleShot);
+    void setName(std::string name);  // appears in the log
+
+    signals::signal<> eventFired;
+
+private:
+    struct Shared;
+    std::shared_ptr<Shared> m_shared;
+};
+
+}  // namespace ev
