@@ -39,9 +39,11 @@ public:
         ip("link add eth0 type veth peer name eth0 netns /proc/" + std::to_string(getpid()) +
            "/fd/" + std::to_string(m_neighbour.get()));
         startInterfaces();
-        atNeighbour(startInterfaces);
-        while (!isConnected())
-            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        atNeighbour([] {
+            startInterfaces();
+            waitForConnection();
+        });
+        waitForConnection();
     }
     ~TestNetwork() { setns(m_outside.get(), CLONE_NEWNET); }
     TestNetwork(const TestNetwork&) = delete;
@@ -74,10 +76,10 @@ private:
         ip("link set lo up");
         ip("link set eth0 up");
     }
-    static bool isConnected() {
-        const auto all = interfaces();
-        return std::ranges::any_of(
-            *all, [](const Interface& each) { return each.name == "eth0" && each.up; });
+    static void waitForConnection() {
+        const auto isReady = [](const Interface& each) { return each.name == "eth0" && each.up; };
+        while (std::ranges::none_of(*interfaces(), isReady))
+            std::this_thread::sleep_for(std::chrono::milliseconds(10));
     }
 
     Descriptor m_outside = current();

@@ -5,6 +5,7 @@
 #include <stdexcept>
 #include <stop_token>
 
+#include "host/spin.h"
 #include "log/log.h"
 #include "runtime/thread.h"
 
@@ -153,16 +154,17 @@ int RunnableQueue::exec(int64_t milliseconds) {
 void RunnableQueue::processEvents(int64_t milliseconds) {
     const Processing processing(*this, "processEvents");
     const clocks::Deadline deadline(milliseconds);
+    // Also after an exception: the caller may go on and wait for other things.
+    struct AskForRest {
+        RunnableQueue& queue;
+        ~AskForRest() {
+            if (!queue.m_ready.isEmpty() || queue.m_hasIncoming)
+                queue.scheduleDelayedCallback(0);
+        }
+    } askForRest{*this};
     if (m_ready.isEmpty())
         takeIncoming({});
-    try {
-        runReady([&] { return !deadline.isPassed(); });
-    } catch (...) {
-        // The caller may go on and wait for other things.
-        if (!m_ready.isEmpty())
-            scheduleDelayedCallback(0);
-        throw;
-    }
+    runReady([&] { return !deadline.isPassed(); });
 }
 
 // What the events post comes the next time, so that delayed ones get their turn.
@@ -203,6 +205,8 @@ void RunnableQueue::scheduleDelayedCallback(int64_t) {
 
 // Refills the empty list of ready calls, for which it waits if there is time.
 void RunnableQueue::takeIncoming(std::chrono::microseconds time) {
+    if (time.count() > 0 && std::exchange(m_isLively, false))
+        host::comesAtOnce([this] { return m_hasIncoming.load(std::memory_order_relaxed); });
     std::unique_lock lock(m_mutex);
     if (m_incoming.isEmpty() && !m_woken && time.count() > 0) {
         m_waiting = true;
@@ -210,6 +214,7 @@ void RunnableQueue::takeIncoming(std::chrono::microseconds time) {
         m_waiting = false;
     }
     m_woken = false;
+    m_isLively = !m_incoming.isEmpty();
     std::swap(m_ready, m_incoming);
     m_hasIncoming.store(false, std::memory_order_relaxed);
 }

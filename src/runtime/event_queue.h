@@ -142,6 +142,7 @@ private:
 
     std::atomic<std::thread::id> m_thread;  // the one that runs events, if any
     TaskRing m_ready;                       // only for that thread
+    bool m_isLively = false;                // the same; the last wait brought calls
 };
 
 }  // namespace ev

@@ -1,0 +1,118 @@
+#include "host/pac.h"
+
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <array>
+#include <csignal>
+#include <cstdlib>
+#include <sstream>
+
+#include "host/descriptor.h"
+#include "host/files.h"
+#include "host/process.h"
+#include "host/user.h"
+
+namespace host {
+
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr ErrorCode timedOut = 12002, failed = 12178;
+constexpr auto longestRun = 10s;
+constexpr size_t longestAnswer = 8192;
+
+// Carries the script to the other program and its answer back. It lies where only the process's
+// own user can write, whomever this thread acts for: the other program opens it with our rights.
+class Exchange {
+public:
+    Exchange() {
+        const ActingAs ourselves(userOf(geteuid()));
+        m_path = folder(Folder::Temp) + "pac-XXXXXX";
+        m_file = Descriptor(mkostemp(m_path.data(), O_CLOEXEC));
+    }
+    ~Exchange() {
+        if (m_file)
+            unlink(m_path.c_str());
+    }
+    Exchange(const Exchange&) = delete;
+    Exchange& operator=(const Exchange&) = delete;
+
+    const std::string& path() const { return m_path; }
+
+    bool write(std::string_view text) const {
+        return m_file && ::write(m_file.get(), text.data(), text.size()) == ssize_t(text.size());
+    }
+    std::string read() const {
+        std::string text(longestAnswer, '\0');
+        text.resize(std::max<ssize_t>(pread(m_file.get(), text.data(), text.size(), 0), 0));
+        return text;
+    }
+
+private:
+    std::string m_path;
+    Descriptor m_file;
+};
+
+// "PROXY a:1; DIRECT" becomes "a:1;direct://". Kinds of proxies that nobody here can talk to are
+// left out.
+std::string toURIs(const std::string& answer) {
+    constexpr std::array<std::pair<std::string_view, std::string_view>, 6> prefixes{{
+        {"DIRECT", "direct://"},
+        {"PROXY", ""},
+        {"HTTP", ""},
+        {"SOCKS", "socks://"},
+        {"SOCKS4", "socks://"},
+        {"SOCKS5", "socks5://"},
+    }};
+    std::string uris;
+    std::istringstream entries(answer);
+    for (std::string entry; std::getline(entries, entry, ';');) {
+        std::istringstream words(entry);
+        std::string kind, server;
+        words >> kind >> server;
+        std::ranges::transform(kind, kind.begin(),
+                               [](char c) { return c >= 'a' && c <= 'z' ? char(c - 32) : c; });
+        const auto* prefix =
+            std::ranges::find(prefixes, kind, &decltype(prefixes)::value_type::first);
+        if (prefix != prefixes.end() && server.empty() == (kind == "DIRECT"))
+            uris.append(uris.empty() ? "" : ";").append(prefix->second).append(server);
+    }
+    return uris;
+}
+
+}  // namespace
+
+Result<std::string> evaluatePac(std::string_view script, std::string_view url,
+                                std::string_view host, Wait wait) {
+    const auto self = programOf(getpid());
+    const Exchange exchange;
+    if (!self || !exchange.write(script))
+        return Failure{failed};
+    const auto child = start({self->substr(0, self->rfind('/') + 1) + "harlen-pac", exchange.path(),
+                              std::string(url), std::string(host)});
+    if (!child)
+        return Failure{failed};
+
+    const bool isShorter = wait.limit >= 0ms && wait.limit < longestRun;
+    const auto code = waitFor(*child, {isShorter ? wait.limit : longestRun, wait.abort});
+    if (!code) {
+        kill(*child);
+        [[maybe_unused]] const auto ended = waitFor(*child, {-1ms});
+        return Failure{code.code() == 1460 ? timedOut : code.code()};
+    }
+    if (*code == 128 + SIGXCPU)
+        return Failure{timedOut};
+    if (*code != 0)
+        return Failure{failed};
+
+    const std::string answer = exchange.read();
+    std::string uris = toURIs(answer);
+    if (uris.empty() && !answer.empty())
+        return Failure{failed};
+    return uris;
+}
+
+}  // namespace host

@@ -1,0 +1,21 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "host/clock.h"
+#include "host/error.h"
+
+namespace host {
+
+// What a proxy script (PAC) says about a URL: the proxies to try in their order, written as
+// "proxy:8080;socks5://other:1080;direct://". Empty: none is needed.
+//
+// The script may be anybody's, so another program runs it, as nobody when this one is root:
+// `harlen-pac`, in the same folder. It gets 5 s of processor time, 10 s in all and 256 MiB.
+//
+// 12002: it took longer, 12178: it failed or its answer makes no sense.
+Result<std::string> evaluatePac(std::string_view script, std::string_view url,
+                                std::string_view host, Wait wait);
+
+}  // namespace host

@@ -1,0 +1,108 @@
+#pragma once
+
+#include <string_view>
+
+// What proxy scripts may call, besides dnsResolve(), myIpAddress() and the language itself.
+inline constexpr std::string_view pacFunctions = R"js(
+function isPlainHostName(host) {
+    return host.indexOf('.') < 0;
+}
+
+function dnsDomainIs(host, domain) {
+    return host.length >= domain.length && host.substring(host.length - domain.length) === domain;
+}
+
+function localHostOrDomainIs(host, name) {
+    return host === name || name.indexOf(host + '.') === 0;
+}
+
+function dnsDomainLevels(host) {
+    return host.split('.').length - 1;
+}
+
+function isResolvable(host) {
+    return dnsResolve(host) !== null;
+}
+
+function convert_addr(address) {
+    return address.split('.').reduce(function (sum, part) { return sum * 256 + (part & 255); }, 0);
+}
+
+function isInNet(host, network, mask) {
+    var address = /^\d+(\.\d+){3}$/.test(host) ? host : dnsResolve(host);
+    return address !== null &&
+        (convert_addr(address) & convert_addr(mask)) ===
+        (convert_addr(network) & convert_addr(mask));
+}
+
+function shExpMatch(text, pattern) {
+    var expression = pattern.replace(/[.+^$(){}|\[\]\\\/]/g, '\\$&')
+        .replace(/\*/g, '.*').replace(/\?/g, '.');
+    return new RegExp('^' + expression + '$').test(text);
+}
+
+function alert() {}
+
+// The ranges below include both ends, and may go round the end of the day, week or year. With
+// "GMT" as last argument they don't mean local time.
+(function (global) {
+    var days = ['SUN', 'MON', 'TUE', 'WED', 'THU', 'FRI', 'SAT'];
+    var months = ['JAN', 'FEB', 'MAR', 'APR', 'MAY', 'JUN', 'JUL', 'AUG', 'SEP', 'OCT', 'NOV', 'DEC'];
+
+    function isBetween(first, value, last) {
+        return first <= last ? first <= value && value <= last : first <= value || value <= last;
+    }
+
+    function read(given) {
+        var values = Array.prototype.slice.call(given);
+        var prefix = values[values.length - 1] === 'GMT' ? 'getUTC' : 'get';
+        if (prefix === 'getUTC')
+            values.pop();
+        var now = new Date();
+        return { values: values, now: function (part) { return now[prefix + part](); } };
+    }
+
+    global.weekdayRange = function () {
+        var range = read(arguments);
+        var first = days.indexOf(range.values[0]);
+        var last = range.values.length > 1 ? days.indexOf(range.values[1]) : first;
+        return first >= 0 && last >= 0 && isBetween(first, range.now('Day'), last);
+    };
+
+    // (hour), (hour, hour), (hour, minute, hour, minute) or with seconds as well.
+    global.timeRange = function () {
+        var range = read(arguments);
+        var count = Math.ceil(range.values.length / 2);
+        function seconds(parts) {
+            return parts.reduce(function (sum, part) { return sum * 60 + Number(part); }, 0);
+        }
+        var now = ['Hours', 'Minutes', 'Seconds'].slice(0, count).map(range.now);
+        return isBetween(seconds(range.values.slice(0, count)), seconds(now),
+                         seconds(range.values.slice(-count)));
+    };
+
+    // Any of day, month and year, once for that date or twice for a range.
+    global.dateRange = function () {
+        var range = read(arguments);
+        function partOf(value) {
+            return months.indexOf(value) >= 0 ? 'Month' : value > 31 ? 'FullYear' : 'Date';
+        }
+        var parts = range.values.map(partOf);
+        var isRange = parts.lastIndexOf(parts[0]) > 0;
+        var count = isRange ? parts.length / 2 : parts.length;
+        function days(valueOf) {
+            var weights = { FullYear: 12 * 32, Month: 32, Date: 1 };
+            return parts.slice(0, count).reduce(function (sum, part, index) {
+                return sum + weights[part] * valueOf(part, index);
+            }, 0);
+        }
+        function given(start) {
+            return days(function (part, index) {
+                var value = range.values[start + index];
+                return part === 'Month' ? months.indexOf(value) : Number(value);
+            });
+        }
+        return isBetween(given(0), days(range.now), given(isRange ? count : 0));
+    };
+})(this);
+)js";

@@ -1,0 +1,153 @@
+// harlen-pac FILE URL HOST
+//
+// Runs the proxy script in the file and replaces it by the answer. Nothing here trusts the script,
+// and whoever starts this program shouldn't trust the answer. Exit code 1: there is none.
+
+#include <arpa/inet.h>
+#include <duktape.h>
+#include <fcntl.h>
+#include <grp.h>
+#include <malloc.h>
+#include <netdb.h>
+#include <sys/prctl.h>
+#include <sys/resource.h>
+#include <sys/socket.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cstdlib>
+#include <string>
+
+#include "host/pac_functions.h"
+
+namespace {
+
+constexpr rlim_t processorSeconds = 5, longestAnswer = 8192;
+constexpr size_t mostMemory = 256 << 20;
+
+bool dropRights() {
+    constexpr id_t nobody = 65534;
+    const bool dropped =
+        geteuid() != 0 || (setgroups(0, nullptr) == 0 && setresgid(nobody, nobody, nobody) == 0 &&
+                           setresuid(nobody, nobody, nobody) == 0);
+    return dropped && prctl(PR_SET_NO_NEW_PRIVS, 1, 0, 0, 0) == 0;
+}
+
+bool limit(__rlimit_resource resource, rlim_t most) {
+    const rlimit limits{most, most + 1};  // at the first a signal tells why, the second is final
+    return setrlimit(resource, &limits) == 0;
+}
+
+bool setLimits() {
+    return limit(RLIMIT_CORE, 0) && limit(RLIMIT_CPU, processorSeconds) &&
+           limit(RLIMIT_FSIZE, longestAnswer) && limit(RLIMIT_NPROC, 0);
+}
+
+// Memory is counted here, as a limit on address space would also count what the program maps
+// without using it.
+size_t memoryInUse = 0;
+
+void* resize(void*, void* old, size_t size) {
+    const size_t oldSize = old ? malloc_usable_size(old) : 0;
+    if (size > mostMemory || memoryInUse - oldSize > mostMemory - size)
+        return nullptr;
+    void* memory = size ? realloc(old, size) : nullptr;
+    if (!size)
+        free(old);
+    if (memory || !size)
+        memoryInUse += (memory ? malloc_usable_size(memory) : 0) - oldSize;
+    return memory;
+}
+
+void* allocate(void* data, size_t size) {
+    return resize(data, nullptr, size);
+}
+
+void release(void* data, void* memory) {
+    resize(data, memory, 0);
+}
+
+duk_ret_t pushAddress(duk_context* script, const sockaddr* address) {
+    char text[INET_ADDRSTRLEN];
+    const auto* ip = reinterpret_cast<const sockaddr_in*>(address);
+    duk_push_string(script, inet_ntop(AF_INET, &ip->sin_addr, text, sizeof text));
+    return 1;
+}
+
+duk_ret_t dnsResolve(duk_context* script) {
+    addrinfo hints{};
+    hints.ai_family = AF_INET;
+    hints.ai_socktype = SOCK_STREAM;
+    addrinfo* found = nullptr;
+    if (getaddrinfo(duk_safe_to_string(script, 0), nullptr, &hints, &found) != 0) {
+        duk_push_null(script);
+        return 1;
+    }
+    pushAddress(script, found->ai_addr);
+    freeaddrinfo(found);
+    return 1;
+}
+
+// The one with which this machine goes to the internet. Nothing is sent for that.
+duk_ret_t myIpAddress(duk_context* script) {
+    sockaddr_in address{};
+    address.sin_family = AF_INET;
+    address.sin_port = htons(80);
+    inet_pton(AF_INET, "198.51.100.1", &address.sin_addr);
+    auto* generic = reinterpret_cast<sockaddr*>(&address);
+    socklen_t size = sizeof address;
+    const int probe = socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0);
+    if (connect(probe, generic, size) != 0 || getsockname(probe, generic, &size) != 0)
+        inet_pton(AF_INET, "127.0.0.1", &address.sin_addr);
+    close(probe);
+    return pushAddress(script, generic);
+}
+
+std::string readAll(int file) {
+    struct stat status;
+    if (fstat(file, &status) != 0)
+        return {};
+    std::string text(status.st_size, '\0');
+    const ssize_t size = read(file, text.data(), text.size());
+    return size == ssize_t(text.size()) ? text : std::string();
+}
+
+bool evaluate(const std::string& source, const char* url, const char* host, std::string& answer) {
+    duk_context* script =
+        duk_create_heap(allocate, resize, release, nullptr, [](void*, const char*) { _exit(1); });
+    if (!script)
+        return false;
+    duk_push_c_function(script, dnsResolve, 1);
+    duk_put_global_string(script, "dnsResolve");
+    duk_push_c_function(script, myIpAddress, 0);
+    duk_put_global_string(script, "myIpAddress");
+    if (duk_peval_lstring_noresult(script, pacFunctions.data(), pacFunctions.size()) != 0 ||
+        duk_peval_lstring_noresult(script, source.data(), source.size()) != 0 ||
+        !duk_get_global_string(script, "FindProxyForURL"))
+        return false;
+    duk_push_string(script, url);
+    duk_push_string(script, host);
+    if (duk_pcall(script, 2) != 0)
+        return false;
+    if (duk_is_null_or_undefined(script, -1))
+        return true;  // the same as ""
+    const char* text = duk_get_string(script, -1);
+    if (text)
+        answer = text;
+    return text;
+}
+
+}  // namespace
+
+int main(int count, char** arguments) {
+    if (count != 4)
+        return 1;
+    const int file = open(arguments[1], O_RDWR | O_CLOEXEC | O_NOFOLLOW);
+    if (file < 0 || !dropRights() || !setLimits())
+        return 1;
+    std::string answer;
+    const bool done = evaluate(readAll(file), arguments[2], arguments[3], answer) &&
+                      answer.size() <= longestAnswer && ftruncate(file, 0) == 0 &&
+                      pwrite(file, answer.data(), answer.size(), 0) == ssize_t(answer.size());
+    _exit(done ? 0 : 1);  // the system cleans up faster
+}

@@ -1,0 +1,269 @@
+#include "host/pipe.h"
+
+#include <fcntl.h>
+#include <sys/socket.h>
+#include <sys/stat.h>
+#include <sys/un.h>
+
+#include <cerrno>
+#include <condition_variable>
+#include <cstring>
+#include <mutex>
+#include <thread>
+#include <utility>
+
+#include "host/root.h"
+#include "host/socket_wait.h"
+#include "host/spin.h"
+#include "host/user.h"
+
+namespace host {
+
+using std::chrono::milliseconds;
+
+namespace {
+
+constexpr ErrorCode notFound = 2;
+constexpr ErrorCode notAllowed = 5;
+constexpr ErrorCode outOfMemory = 8;
+constexpr ErrorCode closed = 109;
+constexpr ErrorCode badName = 123;
+constexpr ErrorCode busy = 231;
+constexpr ErrorCode cancelled = 1223;
+constexpr ErrorCode timedOut = 1460;
+
+// How long a blocking recv() on a pipe lasts at most.
+constexpr milliseconds longestReceive(250);
+
+std::string runFolder(const std::string& root) {
+    return root + "run/";
+}
+
+// Where a pipe lies. The address of a socket has little room, so it names the opened folder.
+class Place {
+public:
+    Place(const std::string& folder, std::string_view name)
+        : m_folder(open(folder.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC)),
+          m_path("/proc/self/fd/" + std::to_string(m_folder.get()) + "/" + std::string(name)) {
+        if (!m_folder)
+            m_error = fromErrno(errno);
+        else if (name.empty() || name.find('/') != name.npos ||
+                 m_path.size() >= sizeof m_address.sun_path)
+            m_error = badName;
+        else
+            memcpy(m_address.sun_path, m_path.c_str(), m_path.size() + 1);
+    }
+
+    ErrorCode error() const { return m_error; }
+    const char* path() const { return m_path.c_str(); }
+    const sockaddr* address() const { return reinterpret_cast<const sockaddr*>(&m_address); }
+    static constexpr socklen_t addressSize = sizeof(sockaddr_un);
+
+private:
+    Descriptor m_folder;
+    std::string m_path;
+    sockaddr_un m_address{AF_UNIX, {}};
+    ErrorCode m_error = 0;
+};
+
+Result<Descriptor> connectIn(const std::string& root, std::string_view name) {
+    const Place place(runFolder(root), name);
+    if (place.error())
+        return Failure{place.error()};
+    Descriptor socket(::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
+    if (!socket)
+        return Failure{fromErrno(errno)};
+    if (connect(socket.get(), place.address(), Place::addressSize) != 0) {
+        if (errno == ECONNREFUSED)  // left behind by a process that has ended
+            return Failure{notFound};
+        return Failure{errno == EAGAIN ? busy : fromErrno(errno)};
+    }
+    fcntl(socket.get(), F_SETFL, 0);  // from here on each call says whether it waits
+    return socket;
+}
+
+// Takes what was sent off the front of `bytes`.
+ErrorCode sendAll(int socket, std::string_view& bytes, const Waiting& waiting) {
+    while (!bytes.empty()) {
+        const ssize_t sent = send(socket, bytes.data(), bytes.size(), MSG_DONTWAIT | MSG_NOSIGNAL);
+        if (sent >= 0) {
+            bytes.remove_prefix(sent);
+        } else if (errno == EAGAIN) {
+            if (const ErrorCode over = waiting.over())
+                return over;
+            Watched watched{socket, false, true};
+            waitForSockets({&watched, 1}, {waiting.slice()});
+        } else if (errno != EINTR) {
+            return fromErrno(errno);
+        }
+    }
+    return 0;
+}
+
+}  // namespace
+
+struct Pipe::Connection {
+    explicit Connection(Descriptor end) : socket(std::move(end)) {}
+    ~Connection() { shutdown(socket.get(), SHUT_RDWR); }  // ends `rest`
+
+    ErrorCode beginWriting(const Waiting& waiting) {
+        std::unique_lock lock(mutex);
+        while (isWriting) {
+            if (const ErrorCode over = waiting.over())
+                return over;
+            written.wait_for(lock, waiting.slice());
+        }
+        isWriting = true;
+        return 0;
+    }
+    void endWriting(size_t bytesLost = 0) {
+        const std::lock_guard lock(mutex);
+        isWriting = false;
+        lost += bytesLost;
+        written.notify_all();
+    }
+    // Takes the writing over.
+    void sendLater(std::string_view bytes) {
+        const std::lock_guard lock(mutex);  // until `rest` is the new thread
+        rest = std::jthread([this, copy = std::string(bytes)] {
+            std::string_view left = copy;
+            sendAll(socket.get(), left, Waiting({milliseconds(-1)}));
+            endWriting(left.size());
+        });
+    }
+
+    const Descriptor socket;
+    bool isLively = false;  // only for who reads: bytes came the last time
+
+    std::mutex mutex;
+    std::condition_variable written;
+    bool isWriting = false;
+    size_t lost = 0;
+    std::jthread rest;  // sends what a write had no time for
+};
+
+Pipe::Pipe(Descriptor socket) : m_connection(std::make_unique<Connection>(std::move(socket))) {
+    const timeval limit{0, std::chrono::microseconds(longestReceive).count()};
+    setsockopt(m_connection->socket.get(), SOL_SOCKET, SO_RCVTIMEO, &limit, sizeof limit);
+}
+
+Pipe::Pipe(Pipe&& other) noexcept = default;
+Pipe& Pipe::operator=(Pipe&& other) noexcept = default;
+Pipe::~Pipe() = default;
+
+Result<Pipe> Pipe::connect(std::string_view name) {
+    auto socket = connectIn(ownRoot(), name);
+    if (socket.code() == notFound)
+        socket = connectIn(machineRoot(), name);
+    if (!socket)
+        return Failure{socket.code()};
+    return Pipe(*std::move(socket));
+}
+
+Result<size_t> Pipe::read(std::span<char> buffer, Wait wait) {
+    Connection& connection = *m_connection;
+    const int socket = connection.socket.get();
+    ssize_t count = 0;
+    const auto receive = [&](int flags) {
+        count = recv(socket, buffer.data(), buffer.size(), flags);
+        return count >= 0 || (errno != EAGAIN && errno != EINTR);
+    };
+
+    const Waiting waiting(wait);
+    while (true) {
+        // One call that waits by itself, where the time allows.
+        const bool mayBlock = waiting.slice() >= longestReceive;
+        if (mayBlock && std::exchange(connection.isLively, false) &&
+            comesAtOnce([&] { return receive(MSG_DONTWAIT); }))
+            break;
+        if (receive(mayBlock ? 0 : MSG_DONTWAIT))
+            break;
+        if (const ErrorCode over = waiting.over())
+            return Failure{over};
+        if (!mayBlock) {
+            Watched watched{socket, true, false};
+            waitForSockets({&watched, 1}, {waiting.slice()});
+        }
+    }
+    connection.isLively = count > 0;
+    if (count > 0)
+        return size_t(count);
+    return Failure{count == 0 ? closed : fromErrno(errno)};
+}
+
+ErrorCode Pipe::write(std::string_view bytes, Wait wait) {
+    const Waiting waiting(wait);
+    if (const ErrorCode over = m_connection->beginWriting(waiting))
+        return over;
+    const ErrorCode error = sendAll(m_connection->socket.get(), bytes, waiting);
+    if (error != timedOut && error != cancelled) {
+        m_connection->endWriting();
+        return error;
+    }
+    try {
+        m_connection->sendLater(bytes);
+    } catch (const std::exception&) {  // no thread or no memory to be had
+        shutdown(m_connection->socket.get(), SHUT_RDWR);
+        m_connection->endWriting();
+        return outOfMemory;
+    }
+    return error == timedOut ? 0 : error;
+}
+
+Result<Peer> Pipe::peer() const {
+    if (const auto forced = forcedFailure("pipe.peer"))
+        return Failure{*forced};
+    ucred peer;
+    socklen_t size = sizeof peer;
+    if (getsockopt(m_connection->socket.get(), SOL_SOCKET, SO_PEERCRED, &peer, &size) != 0)
+        return Failure{fromErrno(errno)};
+    return Peer{peer.pid, userId(peer.uid)};
+}
+
+size_t Pipe::close() {
+    Connection& connection = *m_connection;
+    shutdown(connection.socket.get(), SHUT_RDWR);
+    std::unique_lock lock(connection.mutex);
+    connection.written.wait(lock, [&] { return !connection.isWriting; });
+    return connection.lost;
+}
+
+PipeListener::PipeListener(FileLock name, Descriptor socket)
+    : m_name(std::move(name)), m_socket(std::move(socket)) {}
+
+Result<PipeListener> PipeListener::open(std::string_view name, const AccessRule& rule) {
+    constexpr int waitingClients = 64;
+    const std::string folder = runFolder(ownRoot());
+    mkdir(folder.c_str(), 0755);
+    const Place place(folder, name);
+    if (place.error())
+        return Failure{place.error()};
+    auto lock = FileLock::take(folder + std::string(name) + ".lock", {milliseconds(0)});
+    if (!lock)
+        return Failure{lock.code() == timedOut ? notAllowed : lock.code()};
+
+    unlink(place.path());  // of an earlier listener
+    Descriptor socket(::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
+    // Nobody can connect before the last step.
+    if (!socket || bind(socket.get(), place.address(), Place::addressSize) != 0 ||
+        chmod(place.path(), rule.pipeMode()) != 0 || listen(socket.get(), waitingClients) != 0)
+        return Failure{fromErrno(errno)};
+    return PipeListener(*std::move(lock), std::move(socket));
+}
+
+Result<Pipe> PipeListener::accept(Wait wait) {
+    const Waiting waiting(wait);
+    while (true) {
+        Descriptor socket(accept4(m_socket.get(), nullptr, nullptr, SOCK_CLOEXEC));
+        if (socket)
+            return Pipe(std::move(socket));
+        if (errno != EAGAIN && errno != EINTR && errno != ECONNABORTED)
+            return Failure{fromErrno(errno)};
+        if (const ErrorCode over = waiting.over())
+            return Failure{over};
+        Watched watched{m_socket.get(), true, false};
+        waitForSockets({&watched, 1}, {waiting.left(), wait.abort});
+    }
+}
+
+}  // namespace host

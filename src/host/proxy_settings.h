@@ -1,0 +1,24 @@
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "host/error.h"
+
+namespace host {
+
+// What people have entered about proxies, as it is written there.
+struct ProxySettings {
+    bool autoDetect = false;  // the network is to be asked for a script
+    std::string pacUrl;
+    std::string proxy;   // "proxy:80" or "http=proxy:80;https=other:443"
+    std::string bypass;  // hosts to reach directly: "*.example.com;localhost"
+};
+
+Result<ProxySettings> userProxySettings();     // of the user that the thread acts for
+Result<ProxySettings> machineProxySettings();  // from the environment of this process
+
+// Where the network's own script may be found, the most likely place first.
+std::vector<std::string> pacCandidates();
+
+}  // namespace host

@@ -1,0 +1,18 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+
+// Which characters may stand where in HTTP.
+
+// For a query: everything but letters, digits and "-._~" becomes "%" with two digits.
+std::string urlEncode(std::string_view text);
+
+// Of the name and of the value of a header.
+bool isTokenText(std::string_view text);
+bool isPrintableText(std::string_view text);
+
+// White space inside a line.
+constexpr bool isBlank(char c) {
+    return c == ' ' || c == '\t';
+}

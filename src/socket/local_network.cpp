@@ -1,0 +1,135 @@
+#include "socket/local_network.h"
+
+#include <algorithm>
+
+#include "host/network.h"
+#include "log/log.h"
+#include "platform/computer.h"
+#include "platform/strings.h"
+
+namespace net {
+
+namespace {
+
+bool isIPv4(const Bytes& address) {
+    return address.size() == 4;
+}
+
+bool isLinkLocal(const Bytes& ipv6) {
+    return ipv6[0] == 0xfe && (ipv6[1] & 0xc0) == 0x80;
+}
+
+// The address with all bits behind the prefix set, or none of them.
+Bytes withHostBits(Bytes address, int prefixLength, bool set) {
+    for (uint8_t& byte : address) {
+        const uint8_t hostBits = uint8_t(0xff >> std::clamp(prefixLength, 0, 8));
+        byte = set ? byte | hostBits : byte & ~hostBits;
+        prefixLength -= 8;
+    }
+    return address;
+}
+
+void findGateway(NetworkInterface& record, const host::Interface& adapter) {
+    constexpr size_t macSize = 6;
+    for (const Bytes& gateway : adapter.gateways) {
+        if (gateway.size() != record.ipAddress.size())
+            continue;
+        LOG(SOCK, DBG3) << "Found gateway with IP [" << addressBytesToString(gateway)
+                        << "] and subnet [" << addressBytesToString(record.subnetAddress) << "]";
+        const auto hardware = host::hardwareAddressOf(gateway, adapter.name);
+        if (!hardware) {
+            LOG(SOCK, WARNING) << "failed to resolve gateway's hwaddr: " << hardware.code();
+        } else if (hardware->size() == macSize) {
+            LOG(SOCK, DBG3) << "Found gateway MAC [" << formatMacAddress(*hardware) << "]";
+            record.gatewayAddress = gateway;
+            record.gatewayHardwareAddress = *hardware;
+            return;
+        }
+    }
+    LOG(SOCK, NOTICE) << "Failed to find all gateway information for IP [" << record.name << ":"
+                      << addressBytesToString(record.ipAddress) << "].";
+}
+
+void addAddress(std::vector<NetworkInterface>& list, const host::Interface& adapter,
+                const Bytes& address, uint16_t prefixLength) {
+    if (!isIPv4(address) && !isIPv6Enabled())
+        return;
+    const std::string text = addressBytesToString(address);
+    LOG(SOCK, DBG2) << "Found interface [" << adapter.name << "]";
+    LOG(SOCK, DBG3) << "Found ip address [" << text << "] with MAC ["
+                    << formatMacAddress(adapter.hardware) << "]";
+    if (prefixLength == 0) {
+        LOG(SOCK, WARNING) << "failed to find prefix for address";
+        return;
+    }
+
+    NetworkInterface record;
+    record.name = adapter.name;
+    record.ipAddress = address;
+    record.prefixLength = prefixLength;
+    record.hardwareAddress = adapter.hardware;
+    if (isIPv4(address)) {
+        record.broadcastAddress = withHostBits(address, prefixLength, true);
+        record.subnetAddress = withHostBits(address, prefixLength, false);
+    } else if (isLinkLocal(address)) {
+        LOG(SOCK, DBG3) << "Skipping this IP address because it is a link-local address";
+        return;
+    } else {
+        record.broadcastAddress = {0xff, 2, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1};
+        record.subnetAddress = {address[6], address[7]};
+    }
+    if (record.subnetAddress[0] == 0 && record.subnetAddress[1] == 0) {
+        LOG(SOCK, DBG3) << "Skipping this IP address because of an empty subnet address";
+        return;
+    }
+    findGateway(record, adapter);
+    LOG(SOCK, DBG3) << "Successfully enumerated [" << record.name << ":" << text << "]!";
+    list.push_back(std::move(record));
+}
+
+void addAddresses(std::vector<NetworkInterface>& list, const host::Interface& adapter) {
+    for (const auto& [address, prefixLength] : adapter.addresses)
+        addAddress(list, adapter, address, prefixLength);
+}
+
+}  // namespace
+
+std::optional<std::vector<NetworkInterface>> getNetworkInterfaces() {
+    const auto adapters = host::interfaces();
+    if (!adapters) {
+        LOG(SOCK, ERROR) << "GetAdaptersAddresses failed: " << adapters.code();
+        return std::nullopt;
+    }
+    std::vector<NetworkInterface> list;
+    const auto add = [&](bool withDisconnected) {
+        for (const host::Interface& adapter : *adapters) {
+            if (!adapter.loopback && (adapter.up || withDisconnected))
+                addAddresses(list, adapter);
+        }
+    };
+    add(false);
+    // A machine without a cable still has its addresses.
+    if (list.empty())
+        add(true);
+    return list;
+}
+
+bool LocalAddressCache::contains(const Bytes& address) {
+    std::lock_guard lock(m_mutex);
+    if (m_addresses.empty()) {
+        const auto interfaces = getNetworkInterfaces();
+        if (!interfaces)
+            LOG(NETSCAN, ERROR) << "Failed to enumerate local IP addresses";
+        for (const NetworkInterface& each : interfaces.value_or(std::vector<NetworkInterface>())) {
+            if (isIPv4(each.ipAddress))
+                m_addresses.push_back(each.ipAddress);
+        }
+    }
+    return std::ranges::find(m_addresses, address) != m_addresses.end();
+}
+
+bool isLocalComputerName(std::string_view name) {
+    return equalsIgnoreCase(name, getComputerName());
+}
+
+}  // namespace net

@@ -1,0 +1,31 @@
+#pragma once
+
+#include <mutex>
+#include <optional>
+#include <string_view>
+#include <vector>
+
+#include "socket/network_interface.h"
+
+// Where this machine is in its networks.
+namespace net {
+
+// One entry for each address. IPv6 only when it is enabled, without those that are good for one
+// cable only. It may take a second for each gateway that doesn't answer. None when the system
+// doesn't tell, which is logged.
+std::optional<std::vector<NetworkInterface>> getNetworkInterfaces();
+
+// The IPv4 addresses of this machine, which it asks for once. Any thread may use it.
+class LocalAddressCache {
+public:
+    bool contains(const Bytes& address);
+
+private:
+    std::mutex m_mutex;
+    std::vector<Bytes> m_addresses;
+};
+
+// In any letter case, without a domain.
+bool isLocalComputerName(std::string_view name);
+
+}  // namespace net

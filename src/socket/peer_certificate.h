@@ -1,0 +1,14 @@
+#pragma once
+
+#include <string>
+#include <vector>
+
+namespace CSSPISSLSocket {
+
+// Whether this machine's authorities vouch for a server's certificate, or else the given ones.
+// Certificates are in binary form (DER). Without `checkPeerIdentity` any name will do.
+bool verifyCertificate(const std::string& peer, const std::vector<std::string>& intermediates,
+                       const std::vector<std::string>& trusted, bool checkPeerIdentity,
+                       const std::string& hostName, bool strictRevocation);
+
+}  // namespace CSSPISSLSocket

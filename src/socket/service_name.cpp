@@ -1,0 +1,43 @@
+#include "socket/service_name.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <stdexcept>
+#include <utility>
+
+#include "host/network.h"
+#include "log/log.h"
+#include "platform/strings.h"
+#include "socket/host_port_pair.h"
+
+CNetworkServiceName::CNetworkServiceName(const std::string& text) {
+    const auto name = net::splitHostPort(trim(text));
+    const std::vector<std::string> labels = splitAny(name ? name->host : "", ".");
+    if (labels.size() < 3 || labels[0].size() < 2 || labels[0][0] != '_' ||
+        (labels[1] != "_tcp" && labels[1] != "_udp") || labels[2].empty())
+        throw std::runtime_error(
+            "CNetworkServiceName::CNetworkServiceName -- invalid service hostname: '" + text + "'");
+    m_name = name->host;
+}
+
+std::map<int, std::vector<CHostnameAndPort>> CNetworkServiceName::resolve() const {
+    LOG(SOCK_RESOLV, DBG1) << "resolving SRV record: " << m_name;
+    const auto records = host::serviceRecords(m_name);
+    if (!records) {
+        LOG(SOCK_RESOLV, ERROR) << "failed to lookup SRV record: " << m_name << " -- "
+                                << host::errorText(records.code());
+        return {};
+    }
+
+    // Those of weight 0 come first, in the order of the answer.
+    std::multimap<std::pair<int, uint32_t>, CHostnameAndPort> sorted;
+    for (const host::ServiceRecord& record : *records) {
+        const uint32_t key =
+            record.weight ? 1 + uint32_t(rand() & 0x7FFF) % (record.weight * 65500u) : 0;
+        sorted.insert({{record.priority, key}, {record.target, record.port}});
+    }
+    std::map<int, std::vector<CHostnameAndPort>> targets;
+    for (const auto& [key, target] : sorted)
+        targets[key.first].push_back(target);
+    return targets;
+}

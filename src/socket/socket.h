@@ -1,0 +1,54 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+#include "host/clock.h"
+
+using SOCKET = uint64_t;
+inline constexpr SOCKET invalidSocket = ~SOCKET(0);
+
+// Set by another thread to end a call that waits; null: never.
+using AbortFlag = host::AbortFlag;
+
+// What TCP and UDP sockets have in common: they own a handle and say what went wrong.
+//
+// A socket is used by one thread at a time. Failed set-up and misuse throw std::runtime_error;
+// a transfer that fails returns the number of the error, which errorText() puts into words.
+class ASocket {
+public:
+    virtual ~ASocket();
+    ASocket(const ASocket&) = delete;
+    ASocket& operator=(const ASocket&) = delete;
+
+    SOCKET getHandle(bool throwIfInvalid = false) const;
+    void releaseHandle() { m_handle = invalidSocket; }  // somebody else closes it
+    virtual void close();
+
+    // Ends receiving (0), sending (1) or both (2). When sending ends, what the peer had sent
+    // already is thrown away, as closing with unread data would cost the peer our last words.
+    virtual void shutdown(int how);
+
+    // Whether there is more to read than the system knows of.
+    virtual bool hasPendingData() const { return false; }
+
+    void setBlocking(bool blocking);
+
+    // Stands in every text about a socket that goes on with the connection of another.
+    const std::string& label() const { return m_label; }
+
+    static std::string errorText(int code);
+
+protected:
+    ASocket() = default;
+
+    void adoptHandle(SOCKET handle);
+    [[noreturn]] void fail(std::string_view method, std::string_view detail) const;
+
+    std::string m_label;
+
+private:
+    SOCKET m_handle = invalidSocket;
+    bool m_blocking = true;
+};

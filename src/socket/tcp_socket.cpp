@@ -1,0 +1,309 @@
+#include "socket/tcp_socket.h"
+
+#include <netinet/in.h>
+#include <netinet/tcp.h>
+#include <unistd.h>
+
+#include <boost/endian/buffers.hpp>
+#include <cerrno>
+#include <cstring>
+#include <limits>
+
+#include "host/socket_error.h"
+#include "host/socket_wait.h"
+#include "socket/socket_waiter.h"
+
+namespace {
+
+constexpr int wouldBlock = 10035, inProgress = 10036;
+
+constexpr std::string_view messageTag = "msg:";
+
+struct MessageHeader {
+    char tag[4];
+    boost::endian::little_int32_buf_t length;
+};
+static_assert(sizeof(MessageHeader) == 8);
+
+// Whether a text is too long for one write; then that is the error.
+bool isTooLong(std::string_view text, int& error) {
+    constexpr int valueTooLarge = 132;
+    const bool is = text.size() > size_t(std::numeric_limits<int>::max());
+    if (is)
+        error = valueTooLarge;
+    return is;
+}
+
+bool waitForData(const ASocket& socket, const AbortFlag& abort) {
+    CSocketWaiter waiter;
+    waiter.addRead(socket);
+    return waiter.wait(-1, &abort);
+}
+
+}  // namespace
+
+CTCPSocket::~CTCPSocket() {
+    CTCPSocket::close();
+}
+
+bool CTCPSocket::connect(const std::string& host, uint16_t port, int timeoutMs,
+                         const AbortFlag* abort) {
+    const char* const method = "CTCPSocket::connect";
+    if (m_connected)
+        fail(method, "already connected or awaiting connection");
+
+    logSocketEvent("performing lookup on " + host);
+    auto found = net::AddressList::lookup(host, net::AddressList::defaultFamily());
+    if (found.addresses.empty()) {
+        LOG(SOCK, NOTICE) << m_label << "Failed to resolve host " << host << " - status "
+                          << found.status;
+        fail(method, "failed to lookup hostname in DNS -- " + host);
+    }
+    if (!net::isIPv6Enabled())
+        found.addresses.resize(1);
+
+    const host::Waiting budget({std::chrono::milliseconds(timeoutMs > 0 ? timeoutMs : -1), abort});
+    int attempt = 0;
+    for (net::SocketAddress& address : found.addresses) {
+        address.setPort(port);
+        LOG(SOCK, DBG1) << m_label << "(" << attempt++ << ") connecting to: " << host << ":"
+                        << port;
+        if (startConnecting(address)) {
+            if (timeoutMs == -1)
+                return false;
+            if (isConnectDone({budget.left(), abort})) {
+                logSocketEvent("connected");
+                donateConnectedSocketHandle(getHandle(), host, port, {}, 0);
+                return m_connected;
+            }
+        }
+        close();
+        if (budget.over())
+            break;
+    }
+    return false;
+}
+
+bool CTCPSocket::startConnecting(const net::SocketAddress& address) {
+    const int handle = ::socket(address.family(), SOCK_STREAM | SOCK_CLOEXEC, 0);
+    if (handle < 0)
+        fail("ATCPSocket::createSocketHandle",
+             "error creating socket handle -- " + errorText(host::keepSocketError()));
+    adoptHandle(SOCKET(handle));
+    setBlocking(false);
+    logSocketEvent("connecting");
+    return ::connect(handle, address.get(), address.size) == 0 ||
+           host::keepSocketError() == inProgress;
+}
+
+bool CTCPSocket::isConnectDone(host::Wait wait) const {
+    host::Watched watched{int(getHandle()), false, true};
+    if (host::waitForSockets({&watched, 1}, wait) == 0) {
+        errno = wait.abort && *wait.abort ? EINTR : ETIMEDOUT;
+        host::keepSocketError();
+        return false;
+    }
+    int pending = 0;
+    socklen_t size = sizeof pending;
+    getsockopt(int(getHandle()), SOL_SOCKET, SO_ERROR, &pending, &size);
+    if (pending == 0)
+        return true;
+    errno = pending;
+    const int error = host::keepSocketError();
+    LOG(SOCK, ERROR) << m_label << "socket error: " << error;
+    return false;
+}
+
+void CTCPSocket::donateConnectedSocketHandle(SOCKET handle, const std::string& host, uint16_t port,
+                                             const std::string& targetHost, uint16_t targetPort) {
+    const char* const method = "CTCPSocket::_donateConnectedSocketHandle";
+    if (m_connected) {
+        ::close(int(handle));
+        fail(method, "socket already connected or connect pending");
+    }
+    adoptHandle(handle);
+
+    const auto ask = [&](auto call, const std::string& name) {
+        net::SocketAddress address;
+        if (call(int(handle), address.get(), &address.size) == 0)
+            return address;
+        const std::string text = errorText(host::keepSocketError());
+        close();
+        fail(method, "error calling " + name + " -- " + text);
+    };
+    const net::SocketAddress local = ask(getsockname, "getsockname");
+    const net::SocketAddress peer = ask(getpeername, "getpeername");
+    m_ends = {host, port, addressToString(local), addressToString(peer), peer.port(), {}, 0};
+    setTargetHost(targetHost, targetPort);
+    m_connected = true;
+    logSocketEvent("handle donated");
+}
+
+int CTCPSocket::read(WaitTypes wait, void* buffer, int length, int& error) {
+    checkTransfer("CTCPSocket::read", length);
+    error = 0;
+    setBlocking(wait != NoWait);
+    int total = 0;
+    while (total < length) {
+        const ssize_t count =
+            recv(int(getHandle()), static_cast<char*>(buffer) + total, size_t(length - total), 0);
+        if (count <= 0 && total > 0)
+            break;
+        if (count == 0)
+            return -1;
+        if (count < 0) {
+            error = host::keepSocketError();
+            if (error == wouldBlock)
+                error = 0;
+            return 0;
+        }
+        total += int(count);
+        if (wait != WaitAll)
+            break;
+    }
+    return total;
+}
+
+int CTCPSocket::write(WaitTypes wait, const void* data, int length, int& error) {
+    checkTransfer("CTCPSocket::write", length);
+    error = 0;
+    setBlocking(wait != NoWait);
+    int total = 0;
+    while (total < length) {
+        const ssize_t count = send(int(getHandle()), static_cast<const char*>(data) + total,
+                                   size_t(length - total), MSG_NOSIGNAL);
+        if (count < 0) {
+            const bool isClosed = errno == EPIPE;
+            error = host::keepSocketError();
+            if (isClosed)
+                return -1;
+            if (error == wouldBlock)
+                error = 0;
+            break;
+        }
+        total += int(count);
+        if (wait != WaitAll)
+            break;
+    }
+    return total;
+}
+
+int CTCPSocket::writeString(std::string_view text, int& error) {
+    return isTooLong(text, error) ? 0 : write(WaitAll, text.data(), int(text.size()), error);
+}
+
+int CTCPSocket::readLine(char* buffer, int size, int& error, const AbortFlag* abort) {
+    checkTransfer("CTCPSocket::readLine", size);
+    error = 0;
+    int length = 0;
+    int count = 1;
+    while (count > 0) {
+        if (length >= size - 1) {
+            error = -1;
+            break;
+        }
+        if (abort && !waitForData(*this, *abort)) {
+            buffer[length] = 0;
+            return -1;
+        }
+        count = read(WaitAll, buffer + length, 1, error);
+        if (count > 0 && buffer[length] == '\n')
+            break;
+        length += std::max(count, 0);
+    }
+    if (length > 0 && buffer[length - 1] == '\r')
+        --length;
+    buffer[length] = 0;
+    return count < 0 ? -1 : length;
+}
+
+bool CTCPSocket::writeMsg(std::string_view message, int& error) {
+    if (isTooLong(message, error))
+        return false;
+    MessageHeader header;
+    messageTag.copy(header.tag, sizeof header.tag);
+    header.length = int(message.size());
+    if (write(WaitAll, &header, sizeof header, error) != sizeof header) {
+        LOG(SOCK, ERROR) << m_label << "writeMsg failed to write prefix (errno: " << error << ")";
+        return false;
+    }
+    if (writeString(message, error) != int(message.size())) {
+        LOG(SOCK, ERROR) << m_label << "writeMsg failed to write message (errno: " << error << ")";
+        return false;
+    }
+    return true;
+}
+
+bool CTCPSocket::readMsg(std::string& message, int maxSize, int& error) {
+    MessageHeader header;
+    if (read(WaitAll, &header, sizeof header, error) != sizeof header) {
+        LOG(SOCK, ERROR) << m_label << "readMsg failed to read the prefix (errno: " << error << ")";
+        return false;
+    }
+    if (messageTag != std::string_view(header.tag, sizeof header.tag)) {
+        LOG(SOCK, ERROR) << m_label << "readMsg failed to read the expected tag value";
+        error = -2;
+        return false;
+    }
+    const int length = header.length.value();
+    if (length < 0 || length >= maxSize) {
+        LOG(SOCK, ERROR) << m_label << "readMsg failed -- size too big (msgSize: " << length
+                         << ", maxMsgSize: " << maxSize << ")";
+        error = -1;
+        return false;
+    }
+    message.resize(size_t(length));
+    if (length > 0 && read(WaitAll, message.data(), length, error) != length) {
+        LOG(SOCK, ERROR) << m_label << "readMsg failed to read the payload (errno: " << error
+                         << ")";
+        return false;
+    }
+    return true;
+}
+
+void CTCPSocket::setSocketOption(Option option, bool value) {
+    if (!m_connected)
+        fail("CTCPSocket::setSocketOption", "socket must be connected to set this option");
+    const int number = value;
+    if (option == NoDelay)
+        setsockopt(int(getHandle()), IPPROTO_TCP, TCP_NODELAY, &number, sizeof number);
+    else
+        setsockopt(int(getHandle()), SOL_SOCKET, SO_KEEPALIVE, &number, sizeof number);
+}
+
+void CTCPSocket::setTargetHost(const std::string& host, uint16_t port) {
+    m_ends.targetHost = host;
+    m_ends.targetPort = host.empty() ? 0 : port;
+}
+
+void CTCPSocket::close() {
+    if (m_connected)
+        logSocketEvent("close");
+    m_ends = {};
+    m_connected = false;
+    ASocket::close();
+}
+
+void CTCPSocket::shutdown(int how) {
+    if (getHandle() != invalidSocket)
+        logSocketEvent("shutdown(" + std::to_string(how) + ")");
+    ASocket::shutdown(how);
+}
+
+void CTCPSocket::logSocketEvent(std::string_view event, tavlo::Level level) const {
+    if (!tavlo::isEnabled(tavlo::Category::SOCK, level))
+        return;
+    tavlopp_ostream line(tavlo::Category::SOCK, level);
+    line << m_label << "SOCKET EVENT -- " << static_cast<const void*>(this) << " -- " << getHandle()
+         << " -- " << getTargetHost();
+    if (getTargetPort() != 0)
+        line << ":" << getTargetPort();
+    line << " -- " << event;
+}
+
+void CTCPSocket::checkTransfer(std::string_view method, int length) const {
+    if (length < 0)
+        fail(method, "length is negative: " + std::to_string(length));
+    if (!m_connected)
+        fail(method, "not connected");
+}

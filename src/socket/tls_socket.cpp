@@ -1,0 +1,424 @@
+#include "socket/tls_socket.h"
+
+#include <cerrno>
+#include <cstring>
+
+#include "config/site_settings.h"
+#include "host/socket_error.h"
+#include "platform/escaped_text.h"
+#include "socket/peer_certificate.h"
+#include "socket/socket_waiter.h"
+
+using host::openssl::Certificate;
+
+namespace {
+
+constexpr int longestWait = 10000;  // ms, for what the library itself wants to exchange
+
+std::string textOf(unsigned long error) {
+    char text[256];
+    ERR_error_string_n(error, text, sizeof text);
+    return text;
+}
+
+void disableProtocols(SSL_CTX* context, unsigned allowed) {
+    constexpr struct {
+        TLSSettings::Protocol protocol;
+        uint64_t option;
+        const char* name;
+    } protocols[] = {
+        {TLSSettings::SSLv3, SSL_OP_NO_SSLv3, "SSLv3"},
+        {TLSSettings::TLSv1, SSL_OP_NO_TLSv1, "TLSv1"},
+        {TLSSettings::TLSv1_1, SSL_OP_NO_TLSv1_1, "TLSv1.1"},
+        {TLSSettings::TLSv1_2, SSL_OP_NO_TLSv1_2, "TLSv1.2"},
+        {TLSSettings::TLSv1_3, SSL_OP_NO_TLSv1_3, "TLSv1.3"},
+    };
+    for (const auto& entry : protocols) {
+        if (allowed & entry.protocol)
+            continue;
+        LOG(SOCK, INFO) << "SSL: Disabling " << entry.name;
+        SSL_CTX_set_options(context, entry.option);
+    }
+}
+
+// What goes wrong with a handshake on a blocking socket.
+std::string nameOfError(int kind, int result) {
+    switch (kind) {
+        case SSL_ERROR_SSL:
+            return "SSL_ERROR_SSL";
+        case SSL_ERROR_SYSCALL:
+            return result == 0 ? "SSL_ERROR_SYSCALL[EOF]" : "SSL_ERROR_SYSCALL";
+        case SSL_ERROR_ZERO_RETURN:
+            return "SSL_ERROR_ZERO_RETURN";
+        default:
+            return "SSL_ERROR_UNKNOWN";
+    }
+}
+
+const TLSSettings& settingsOf(const SSL* connection) {
+    return *static_cast<const TLSSettings*>(SSL_get_app_data(connection));
+}
+
+unsigned findPreSharedKey(SSL* connection, const char* identity, unsigned char* key,
+                          unsigned capacity) {
+    LOG(SOCK, DBG1) << "OpenSSL: psk callback called";
+    const auto& keys = settingsOf(connection).preSharedKeys;
+    const auto entry = keys.find(identity);
+    if (entry == keys.end()) {
+        LOGF(SOCK, ERROR, "OpenSSL: failed to find pskey with identity [%s]", identity);
+        return 0;
+    }
+    const size_t size = entry->second.size();
+    if (size > capacity)
+        LOGF(SOCK, WARNING,
+             "OpenSSL: pskey with identity [%s] was longer than the max length (%zu > %u).  "
+             "Continuing anyway.",
+             identity, size, capacity);
+    return unsigned(entry->second.copy(reinterpret_cast<char*>(key), capacity));
+}
+
+unsigned choosePreSharedKey(SSL* connection, const char*, char* identity, unsigned identityCapacity,
+                            unsigned char* key, unsigned keyCapacity) {
+    LOG(SOCK, DBG1) << "OpenSSL: psk client callback called";
+    const auto& keys = settingsOf(connection).preSharedKeys;
+    if (keys.size() != 1) {
+        LOGF(SOCK, WARNING,
+             "OpenSSL: pskey client authentication requested, but we're expecting that only one "
+             "psk was previous added -- %zu were added",
+             keys.size());
+        return 0;
+    }
+    const size_t size = keys.begin()->first.copy(identity, identityCapacity - 1);
+    identity[size] = 0;
+    return findPreSharedKey(connection, keys.begin()->first.c_str(), key, keyCapacity);
+}
+
+TLSSettings siteSettings() {
+    TLSSettings settings;
+    settings.trusted = escapedTextToVector(getSiteSetting("CACERT"));
+    settings.strictRevocation = getSiteSetting("VERIFY_STRICT") == "1";
+    return settings;
+}
+
+}  // namespace
+
+COpenSSLSocket::COpenSSLSocket(Role role, TLSSettings settings)
+    : m_role(role), m_settings(std::move(settings)) {
+    TRACE(SOCK, DBG1, "COpenSSLSocket::COpenSSLSocket");
+}
+
+COpenSSLSocket::~COpenSSLSocket() {
+    TRACE(SOCK, DBG1, "COpenSSLSocket::~COpenSSLSocket");
+    COpenSSLSocket::close();
+}
+
+void COpenSSLSocket::donateConnectedSocketHandle(SOCKET handle, const std::string& host,
+                                                 uint16_t port, const std::string& targetHost,
+                                                 uint16_t targetPort) {
+    TRACE(SOCK, DBG1, "COpenSSLSocket::donateConnectedSocketHandle");
+    CTCPSocket::donateConnectedSocketHandle(handle, host, port, targetHost, targetPort);
+    setBlocking(true);
+    try {
+        initialize(getTargetHost());
+        handshake();
+    } catch (...) {
+        close();
+        throw;
+    }
+}
+
+void COpenSSLSocket::initialize(const std::string& hostName) {
+    m_context.reset(SSL_CTX_new(m_role == Server ? TLS_server_method() : TLS_client_method()));
+    SSL_CTX* const context = m_context.get();
+    require(context, "error creating context -- ");
+    SSL_CTX_set_options(context, SSL_OP_ALL | SSL_OP_NO_COMPRESSION);
+    SSL_CTX_clear_options(context, SSL_OP_DONT_INSERT_EMPTY_FRAGMENTS);
+    disableProtocols(context, m_settings.protocols);
+    SSL_CTX_set_verify(context, SSL_VERIFY_NONE, nullptr);
+    if (m_role == Server)
+        loadIdentity();
+    loadTrusted();
+    if (!m_settings.ciphers.empty())
+        require(SSL_CTX_set_cipher_list(context, m_settings.ciphers.c_str()),
+                "error setting cipher list -- ");
+    if (m_settings.preferServerCiphers)
+        SSL_CTX_set_options(context, SSL_OP_CIPHER_SERVER_PREFERENCE);
+
+    m_connection.reset(SSL_new(context));
+    SSL* const connection = m_connection.get();
+    require(connection, "error allocating SSL handle --  ");
+    SSL_set_app_data(connection, &m_settings);
+    if (!m_settings.preSharedKeys.empty()) {
+        LOG(SOCK, DBG1) << "OpenSSL: setting psk callback for "
+                        << (m_role == Server ? "server" : "client");
+        if (m_role == Server)
+            SSL_set_psk_server_callback(connection, findPreSharedKey);
+        else
+            SSL_set_psk_client_callback(connection, choosePreSharedKey);
+    }
+    SSL_set_mode(connection, SSL_MODE_ENABLE_PARTIAL_WRITE | SSL_MODE_ACCEPT_MOVING_WRITE_BUFFER |
+                                 SSL_MODE_AUTO_RETRY);
+    if (m_role == Client && !hostName.empty())
+        expectHost(hostName);
+    require(SSL_set_fd(connection, int(getHandle())), "error attaching the socket -- ");
+}
+
+void COpenSSLSocket::loadIdentity() {
+    SSL_CTX* const context = m_context.get();
+    const std::string &certificate = m_settings.certificateFile, &key = m_settings.keyFile,
+                      &chain = m_settings.chainFile;
+    const int type = m_settings.isCertificateBinary ? SSL_FILETYPE_ASN1 : SSL_FILETYPE_PEM;
+    if (!certificate.empty())
+        require(SSL_CTX_use_certificate_file(context, certificate.c_str(), type) == 1,
+                "error setting public key -- ");
+    if (!key.empty())
+        require(SSL_CTX_use_PrivateKey_file(context, key.c_str(), SSL_FILETYPE_PEM) == 1,
+                "error setting private key -- ");
+    if (!certificate.empty() || !key.empty())
+        require(SSL_CTX_check_private_key(context), "error mismatched public/private pair -- ");
+    if (!chain.empty())
+        require(SSL_CTX_use_certificate_chain_file(context, chain.c_str()) == 1,
+                "error setting intermediates -- ");
+}
+
+void COpenSSLSocket::loadTrusted() {
+    const char* const file = m_settings.caFile.empty() ? nullptr : m_settings.caFile.c_str();
+    const char* const folder =
+        m_settings.caDirectory.empty() ? nullptr : m_settings.caDirectory.c_str();
+    if (file || folder)
+        require(SSL_CTX_load_verify_locations(m_context.get(), file, folder),
+                "error adding trusted certificates file -- ");
+
+    X509_STORE* const store = SSL_CTX_get_cert_store(m_context.get());
+    for (const std::string& trusted : m_settings.trusted) {
+        const auto certificate = host::openssl::decode<Certificate>(d2i_X509, trusted);
+        require(certificate && X509_STORE_add_cert(store, certificate.get()),
+                "error adding trusted certificate --  ");
+    }
+}
+
+void COpenSSLSocket::expectHost(const std::string& name) {
+    SSL* const connection = m_connection.get();
+    if (!SSL_set_tlsext_host_name(connection, name.c_str()))
+        LOG(SOCK, ERROR) << m_label << "Unable to set SNI for hostname -- " << name;
+    SSL_set_hostflags(connection, X509_CHECK_FLAG_NO_PARTIAL_WILDCARDS);
+    net::Bytes address;
+    if (net::isAddress(net::addressStringToBytes(name, &address)))
+        require(
+            X509_VERIFY_PARAM_set1_ip(SSL_get0_param(connection), address.data(), address.size()),
+            "error setting ip for hostname validation -- ");
+    else
+        require(SSL_set1_host(connection, name.c_str()),
+                "error setting hostname for hostname validation -- ");
+}
+
+void COpenSSLSocket::require(bool succeeded, const char* detail) const {
+    if (!succeeded)
+        fail("COpenSSLSocket::initialize", detail + textOf(ERR_peek_last_error()));
+}
+
+void COpenSSLSocket::handshake() {
+    SSL* const connection = m_connection.get();
+    ERR_clear_error();
+    const int result = m_role == Server ? SSL_accept(connection) : SSL_connect(connection);
+    LOG(SOCK, INFO) << m_label << "OpenSSL negotiated cipher -- " << SSL_get_cipher(connection);
+    LOG(SOCK, INFO) << m_label << "OpenSSL negotiated method -- " << SSL_get_version(connection);
+    if (result != 1) {
+        const long code = SSL_get_verify_result(connection);
+        fail("COpenSSLSocket::handshake",
+             "error initiating SSL connection --" +
+                 nameOfError(SSL_get_error(connection, result), result) +
+                 "::" + textOf(ERR_peek_error()) + " -- verifyResult:" + std::to_string(code) +
+                 "::" + X509_verify_cert_error_string(code));
+    }
+    m_verifyResult = verify();
+    if (m_verifyResult != 0)
+        LOG(SOCK, WARNING) << m_label << "SSL: Connection not verified. Result was "
+                           << m_verifyResult;
+}
+
+int COpenSSLSocket::verify() const {
+    SSL* const connection = m_connection.get();
+    const int code = int(SSL_get_verify_result(connection));
+    const Certificate peer(SSL_get1_peer_certificate(connection));
+    if (!peer) {
+        // A client's certificate is optional. A server without one must have shown that it knows
+        // our key: the library has no complaint about one that shows nothing.
+        const bool isIdentified = m_role == Server || !m_settings.preSharedKeys.empty();
+        return isIdentified ? code : X509_V_ERR_APPLICATION_VERIFICATION;
+    }
+    if (code != X509_V_ERR_DEPTH_ZERO_SELF_SIGNED_CERT &&
+        code != X509_V_ERR_UNABLE_TO_GET_ISSUER_CERT_LOCALLY)
+        return code;
+
+    std::vector<std::string> others;
+    const STACK_OF(X509)* const chain = SSL_get_peer_cert_chain(connection);
+    for (int i = 0; i < sk_X509_num(chain); ++i) {
+        const X509* const certificate = sk_X509_value(chain, i);
+        if (X509_cmp(certificate, peer.get()) != 0)
+            others.push_back(host::openssl::encode<X509>(i2d_X509, certificate));
+    }
+    const bool isTrusted = CSSPISSLSocket::verifyCertificate(
+        host::openssl::encode<X509>(i2d_X509, peer.get()), others, m_settings.trusted,
+        m_settings.checkPeerIdentity, getTargetHost(), m_settings.strictRevocation);
+    return isTrusted ? X509_V_OK : code;
+}
+
+int COpenSSLSocket::verifyStatus() const {
+    switch (m_verifyResult) {
+        case -1:
+            return -1;
+        case X509_V_OK:
+            return 0;
+        case X509_V_ERR_CERT_HAS_EXPIRED:
+            return 1;
+        case X509_V_ERR_HOSTNAME_MISMATCH:
+        case X509_V_ERR_IP_ADDRESS_MISMATCH:
+            return 2;
+        case X509_V_ERR_DEPTH_ZERO_SELF_SIGNED_CERT:
+        case X509_V_ERR_SELF_SIGNED_CERT_IN_CHAIN:
+        case X509_V_ERR_UNABLE_TO_GET_ISSUER_CERT_LOCALLY:
+            return 3;
+        default:
+            return 4;
+    }
+}
+
+int COpenSSLSocket::read(WaitTypes wait, void* buffer, int length, int& error) {
+    const char* const method = "COpenSSLSocket::read";
+    beginTransfer(method, wait, length, error);
+    int total = 0;
+    while (total < length) {
+        ERR_clear_error();
+        errno = 0;
+        const int count =
+            SSL_read(m_connection.get(), static_cast<char*>(buffer) + total, length - total);
+        if (count > 0) {
+            total += count;
+            if (wait != WaitAll)
+                break;
+            continue;
+        }
+        const int code = host::keepSocketError();
+        const int kind = SSL_get_error(m_connection.get(), count);
+        if (total > 0)
+            break;
+        if (kind == SSL_ERROR_WANT_READ && wait == NoWait)
+            return 0;
+        if (kind == SSL_ERROR_WANT_WRITE && wait == NoWait) {
+            // The library has something of its own to send first.
+            CSocketWaiter waiter;
+            waiter.addWrite(*this);
+            if (waiter.wait(longestWait))
+                continue;
+            LOG(SOCK, ERROR) << "OpenSSL: failed wait for additional writes to SSL";
+            return -1;
+        }
+        if (kind != SSL_ERROR_SYSCALL)
+            return endTransfer(method, kind, error);
+        shutdown(SHUT_RDWR);
+        error = code;
+        return code == 0 || wait == NoWait ? -1 : 0;
+    }
+    return total;
+}
+
+int COpenSSLSocket::write(WaitTypes wait, const void* data, int length, int& error) {
+    const char* const method = "COpenSSLSocket::write";
+    beginTransfer(method, wait, length, error);
+    int total = 0;
+    while (total < length) {
+        ERR_clear_error();
+        errno = 0;
+        const int count =
+            SSL_write(m_connection.get(), static_cast<const char*>(data) + total, length - total);
+        if (count > 0) {
+            total += count;
+            if (wait != WaitAll)
+                break;
+            continue;
+        }
+        const bool isClosed = errno == EPIPE || errno == 0;
+        const int code = host::keepSocketError();
+        const int kind = SSL_get_error(m_connection.get(), count);
+        if (kind == SSL_ERROR_WANT_WRITE && wait == NoWait)
+            return 0;
+        if (kind == SSL_ERROR_WANT_READ && wait == NoWait) {
+            CSocketWaiter waiter;
+            waiter.addSocket(getHandle());
+            if (waiter.wait(longestWait))
+                continue;
+            LOG(SOCK, ERROR) << "OpenSSL: failed wait for additional reads from SSL, closing";
+            return -1;
+        }
+        if (kind != SSL_ERROR_SYSCALL)
+            return endTransfer(method, kind, error);
+
+        if (wait != NoWait)
+            LOG(SOCK, ERROR) << "OpenSSL: unexpected EOF on blocking write errno: " << code;
+        else if (isClosed)
+            LOG(SOCK, ERROR) << "OpenSSL: EPIPE encountered on non-blocking write";
+        else
+            LOG(SOCK, ERROR) << "OpenSSL: error encountered on non-blocking write: " << code;
+        shutdown(SHUT_RDWR);
+        error = code;
+        if (isClosed)
+            return total > 0 ? total : -1;
+        return 0;
+    }
+    return total;
+}
+
+void COpenSSLSocket::beginTransfer(const char* method, WaitTypes wait, int length, int& error) {
+    checkTransfer(method, length);
+    if (wait != NoWait && wait != WaitSome && wait != WaitAll)
+        fail(method, "unimplemented waitType");
+    error = 0;
+    setBlocking(wait != NoWait);
+}
+
+int COpenSSLSocket::endTransfer(const std::string& method, int kind, int& error) {
+    constexpr int invalidArgument = 22;
+    if (kind == SSL_ERROR_ZERO_RETURN)
+        return -1;
+    error = invalidArgument;
+    if (kind == SSL_ERROR_SSL) {
+        logSocketEvent(method + m_label + " -- SSL protocol error -- " + textOf(ERR_peek_error()),
+                       tavlo::Level::ERROR);
+        shutdown(SHUT_RDWR);
+    } else {
+        logSocketEvent(method + m_label + " -- unhandled error value: " + std::to_string(kind),
+                       tavlo::Level::ERROR);
+    }
+    return -1;
+}
+
+void COpenSSLSocket::close() {
+    if (m_connection) {
+        TRACE(SOCK, DBG1, "COpenSSLSocket::close");
+        setBlocking(false);
+        if (SSL_get_shutdown(m_connection.get()) == 0)
+            SSL_shutdown(m_connection.get());
+        ERR_clear_error();
+        m_connection.reset();
+        // What the server sent on its own, as session tickets, may be unread. If we closed now, the
+        // system would reset the connection and drop what is still on its way.
+        CTCPSocket::shutdown(SHUT_WR);
+    }
+    CTCPSocket::close();
+}
+
+bool COpenSSLSocket::hasPendingData() const {
+    return m_connection && SSL_pending(m_connection.get()) > 0;
+}
+
+CTCPSSLClientSocket::CTCPSSLClientSocket() : COpenSSLSocket(Client, siteSettings()) {}
+
+void CTCPSSLClientSocket::adoptConnection(CTCPSocket& connected) {
+    const SOCKET handle = connected.getHandle();
+    const std::string host = connected.getRemoteHost(), target = connected.getTargetHost();
+    const uint16_t port = connected.getRemotePort(), targetPort = connected.getTargetPort();
+    m_label = " (" + connected.label() + ")";
+    connected.releaseHandle();
+    donateConnectedSocketHandle(handle, host, port, target, targetPort);
+}

@@ -1,0 +1,83 @@
+#pragma once
+
+#include <openssl/ssl.h>
+
+#include <map>
+#include <string>
+#include <vector>
+
+#include "host/openssl.h"
+#include "socket/tcp_socket.h"
+
+// What a TLS socket offers and demands.
+struct TLSSettings {
+    enum Protocol : unsigned { SSLv3 = 2, TLSv1 = 4, TLSv1_1 = 8, TLSv1_2 = 16, TLSv1_3 = 32 };
+
+    unsigned protocols = TLSv1_1 | TLSv1_2 | TLSv1_3;
+    std::string ciphers;  // as OpenSSL lists them; empty: its own choice
+    bool preferServerCiphers = false;
+    std::map<std::string, std::string> preSharedKeys;  // by identity; a client has one
+
+    // Whom to believe, besides the authorities of this machine.
+    std::vector<std::string> trusted;  // certificates in binary form (DER)
+    std::string caFile, caDirectory;
+    // How to ask this machine's authorities.
+    bool checkPeerIdentity = true;
+    bool strictRevocation = false;
+
+    // What a server shows. The certificate may be in binary form, the others are PEM.
+    std::string certificateFile, keyFile, chainFile;
+    bool isCertificateBinary = false;
+};
+
+// A TCP connection with TLS. connect() and donateConnectedSocketHandle() end with the handshake,
+// which has no time limit of its own, and throw when it fails. Whom the peer's certificate
+// belongs to doesn't matter to them: ask isVerified() before you trust it. One object serves one
+// connection. SIGPIPE must be ignored.
+class COpenSSLSocket : public CTCPSocket {
+public:
+    enum Role { Client, Server };
+
+    explicit COpenSSLSocket(Role role, TLSSettings settings = {});
+    ~COpenSSLSocket() override;
+
+    void donateConnectedSocketHandle(SOCKET handle, const std::string& host, uint16_t port,
+                                     const std::string& targetHost, uint16_t targetPort) override;
+    int read(WaitTypes wait, void* buffer, int length, int& error) override;
+    int write(WaitTypes wait, const void* data, int length, int& error) override;
+    void close() override;
+    bool hasPendingData() const override;
+
+    bool isVerified() const { return m_verifyResult == 0; }
+    // -1 no handshake yet, 0 verified, 1 expired, 2 made out to another name, 3 nobody we trust has
+    // signed it, 4 anything else.
+    int verifyStatus() const;
+
+private:
+    void initialize(const std::string& hostName);
+    void loadIdentity();
+    void loadTrusted();
+    void expectHost(const std::string& name);
+    void require(bool succeeded, const char* detail) const;
+    void handshake();
+    int verify() const;
+
+    void beginTransfer(const char* method, WaitTypes wait, int length, int& error);
+    int endTransfer(const std::string& method, int kind, int& error);
+
+    Role m_role;
+    TLSSettings m_settings;
+    host::openssl::Owned<SSL_CTX, SSL_CTX_free> m_context;
+    host::openssl::Owned<SSL, SSL_free> m_connection;
+    int m_verifyResult = -1;
+};
+
+// The agent's own connections. They trust the certificates in the site's setting "CACERT" as well.
+class CTCPSSLClientSocket : public COpenSSLSocket {
+public:
+    CTCPSSLClientSocket();
+
+    // Goes on where another socket has connected, with TLS to its target. That one is left without
+    // a handle.
+    void adoptConnection(CTCPSocket& connected);
+};

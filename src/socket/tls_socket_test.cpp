@@ -1,0 +1,258 @@
+#include "socket/tls_socket.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <fstream>
+#include <future>
+#include <sstream>
+
+#include "config/site_settings.h"
+#include "log/config.h"
+#include "peers/server.h"
+#include "platform/escaped_text.h"
+#include "socket/peer_certificate.h"
+#include "socket/socket_waiter.h"
+
+using testing::AllOf;
+using testing::HasSubstr;
+using testing::StartsWith;
+
+namespace {
+
+// A machine that trusts nobody, and a server "localhost" with a certificate of the authority
+// "root".
+class TLSSocket : public testing::Test {
+protected:
+    TLSSocket() {
+        m_certificates.make("root", "/CN=Root", {"basicConstraints=critical,CA:TRUE"});
+        m_certificates.make("server", "/CN=Server", {"subjectAltName=DNS:localhost"}, "root");
+    }
+    ~TLSSocket() override { clearSiteSettings(); }
+
+    void trustInSite(const std::string& name) {
+        setSiteSetting("CACERT", escapedVectorToText({m_certificates.der(name)}));
+    }
+    void trustOnMachine(const std::string& name) {
+        std::ostringstream pem;
+        pem << std::ifstream(m_certificates.pem(name)).rdbuf();
+        m_machine.system("/etc/ssl/certs/ca-certificates.crt", pem.str());
+    }
+    // A server that starts TLS and then does what the test wants.
+    peers::Server::Serve secure(peers::Server::Serve serve, const std::string& name = "server") {
+        return [=, settings = peers::identity(m_certificates, name)](CTCPSocket& client) {
+            serve(*peers::startTLS(client, settings));
+        };
+    }
+    int statusOf(const std::string& host, const std::string& certificate = "server") {
+        peers::Server server(secure(peers::stall, certificate));
+        CTCPSSLClientSocket socket;
+        EXPECT_EQ(socket.verifyStatus(), -1);
+        EXPECT_TRUE(socket.connect(host, server.port(), 0));
+        EXPECT_EQ(socket.isVerified(), socket.verifyStatus() == 0);
+        return socket.verifyStatus();
+    }
+
+    host::TestHost m_machine;
+    host::TestCertificates m_certificates{m_machine};
+};
+
+TEST_F(TLSSocket, verifiesTheServer) {
+    m_certificates.make("alone", "/CN=Alone", {"subjectAltName=DNS:localhost,IP:127.0.0.1"});
+    EXPECT_EQ(statusOf("localhost"), 3);
+    EXPECT_EQ(statusOf("localhost", "alone"), 3);
+
+    trustInSite("root");
+    EXPECT_EQ(statusOf("localhost"), 0);
+    EXPECT_EQ(statusOf("127.0.0.1"), 2);
+    trustInSite("alone");
+    EXPECT_EQ(statusOf("localhost", "alone"), 0);
+    EXPECT_EQ(statusOf("127.0.0.1", "alone"), 0);
+    EXPECT_EQ(statusOf("localhost"), 3);
+
+    setSiteSetting("CACERT", "");
+    trustOnMachine("root");
+    EXPECT_EQ(statusOf("localhost"), 0);
+    EXPECT_NE(statusOf("127.0.0.1"), 0);
+    setSiteSetting("VERIFY_STRICT", "1");  // there is no revocation list
+    EXPECT_EQ(statusOf("localhost"), 3);
+}
+
+// The library finds nothing wrong with a server that shows no certificate at all.
+TEST_F(TLSSocket, doesNotVerifyAnAnonymousServer) {
+    TLSSettings settings;
+    settings.protocols = TLSSettings::TLSv1_2;
+    settings.ciphers = "AECDH-AES256-SHA:@SECLEVEL=0";
+    peers::Server server(
+        [&](CTCPSocket& client) { peers::stall(*peers::startTLS(client, settings)); });
+    COpenSSLSocket socket(COpenSSLSocket::Client, settings);
+    ASSERT_TRUE(socket.connect("localhost", server.port(), 0));
+    EXPECT_FALSE(socket.isVerified());
+    EXPECT_EQ(socket.verifyStatus(), 4);
+}
+
+TEST_F(TLSSocket, knowsAServerByACommonKey) {
+    TLSSettings known, other;
+    known.protocols = TLSSettings::TLSv1_2;
+    known.ciphers = "PSK";
+    known.preSharedKeys = {{"agent", "key of the agent"}};
+    other = known;
+    other.preSharedKeys = {{"agent", "another key"}};
+    peers::Server server(
+        [&](CTCPSocket& client) { peers::stall(*peers::startTLS(client, known)); });
+
+    COpenSSLSocket socket(COpenSSLSocket::Client, known);
+    ASSERT_TRUE(socket.connect("localhost", server.port(), 0));
+    EXPECT_TRUE(socket.isVerified());
+    EXPECT_THROW(
+        COpenSSLSocket(COpenSSLSocket::Client, other).connect("localhost", server.port(), 0),
+        std::runtime_error);
+}
+
+TEST_F(TLSSocket, throwsWhenThereIsNoHandshake) {
+    TLSSettings old = peers::identity(m_certificates, "server");
+    old.protocols = TLSSettings::TLSv1;
+    const struct {
+        const char* name;
+        peers::Server::Serve serve;
+    } cases[] = {
+        {"plain text",
+         [](CTCPSocket& client) {
+             peers::send(client, "HTTP/1.0 400 Bad Request\r\n\r\n");
+             peers::stall(client);
+         }},
+        {"silent end", [](CTCPSocket&) {}},
+        {"reset", peers::cutOff},
+        {"too old", [&](CTCPSocket& client) { peers::startTLS(client, old); }},
+    };
+    for (const auto& test : cases) {
+        SCOPED_TRACE(test.name);
+        peers::Server server(test.serve);
+        CTCPSSLClientSocket socket;
+        try {
+            socket.connect("localhost", server.port(), 0);
+            ADD_FAILURE();
+        } catch (const std::runtime_error& error) {
+            EXPECT_THAT(error.what(),
+                        AllOf(StartsWith("COpenSSLSocket::handshake -- error initiating SSL "
+                                         "connection --SSL_ERROR_S"),
+                              HasSubstr(" -- verifyResult:")));
+        }
+        EXPECT_FALSE(socket.isConnected());
+        EXPECT_EQ(socket.getHandle(), invalidSocket);
+    }
+}
+
+TEST_F(TLSSocket, goesOnInATunnel) {
+    trustInSite("root");
+    const auto serveTLS = secure([](CTCPSocket& client) { peers::send(client, "hello"); });
+    peers::Server proxy([&](CTCPSocket& client) {
+        peers::readHead(client);
+        serveTLS(client);
+    });
+    CTCPSocket plain;
+    ASSERT_TRUE(plain.connect("127.0.0.1", proxy.port(), 0));
+    peers::send(plain, "CONNECT localhost:443 HTTP/1.1\r\n\r\n");
+    plain.setTargetHost("localhost", 443);
+
+    CTCPSSLClientSocket socket;
+    socket.adoptConnection(plain);
+    EXPECT_TRUE(socket.isVerified());
+    EXPECT_EQ(socket.label(), " ()");
+    EXPECT_EQ(socket.getRemoteHost(), "127.0.0.1");
+    EXPECT_EQ(socket.getTargetPort(), 443);
+    EXPECT_EQ(peers::readAll(socket), "hello");
+}
+
+TEST_F(TLSSocket, readsInThreeWays) {
+    peers::Server server(secure([](CTCPSocket& client) {
+        char go;
+        int error;
+        client.read(CTCPSocket::WaitAll, &go, 1, error);
+        peers::send(client, "abc");
+        peers::send(client, "defgh");
+        client.read(CTCPSocket::WaitAll, &go, 1, error);
+    }));
+    CTCPSSLClientSocket socket;
+    ASSERT_TRUE(socket.connect("localhost", server.port(), 0));
+    char buffer[8];
+    int error = 0;
+    EXPECT_EQ(socket.read(CTCPSocket::NoWait, buffer, 8, error), 0);
+    EXPECT_EQ(error, 0);
+
+    peers::send(socket, "1");
+    EXPECT_EQ(socket.read(CTCPSocket::WaitAll, buffer, 1, error), 1);
+    // The system has nothing more of the first record, the socket has.
+    CMassSocketWaiter waiter;
+    CMassSocketWaiter::Result ready;
+    waiter.addRead(&socket);
+    EXPECT_TRUE(socket.hasPendingData());
+    EXPECT_TRUE(waiter.wait(ready, -1));
+    EXPECT_EQ(socket.read(CTCPSocket::WaitSome, buffer, 8, error), 2);
+    EXPECT_EQ(socket.read(CTCPSocket::WaitAll, buffer, 5, error), 5);
+    EXPECT_EQ(std::string(buffer, 5), "defgh");
+
+    EXPECT_THROW(socket.read(CTCPSocket::WaitTypes(3), buffer, 8, error), std::runtime_error);
+    peers::send(socket, "2");
+    EXPECT_EQ(socket.read(CTCPSocket::WaitAll, buffer, 8, error), -1);
+    EXPECT_EQ(error, 0);
+}
+
+TEST_F(TLSSocket, survivesABrokenConnection) {
+    peers::Server server(secure(peers::cutOff));
+    for (const auto wait : {CTCPSocket::NoWait, CTCPSocket::WaitSome, CTCPSocket::WaitAll}) {
+        CTCPSSLClientSocket socket;
+        ASSERT_TRUE(socket.connect("localhost", server.port(), 0));
+        const std::string text(1 << 20, 'x');
+        int error = 0, count = 1;
+        while (count > 0 || (count == 0 && error == 0))
+            count = socket.write(wait, text.data(), int(text.size()), error);
+        EXPECT_NE(error, 0);
+        char byte;
+        EXPECT_LE(socket.read(wait, &byte, 1, error), 0);
+    }
+}
+
+TEST_F(TLSSocket, writesWhatTheSystemTakes) {
+    std::atomic<bool> isFull = false;
+    std::promise<std::string> received;
+    peers::Server server(secure([&](CTCPSocket& client) {
+        while (!isFull)
+            std::this_thread::yield();
+        received.set_value(peers::readAll(client));
+    }));
+    CTCPSSLClientSocket socket;
+    ASSERT_TRUE(socket.connect("localhost", server.port(), 0));
+    std::string text(32 << 20, '\0');
+    for (size_t i = 0; i < text.size(); ++i)
+        text[i] = char(i * 31 >> 3);
+    size_t sent = 0;
+    while (sent < text.size()) {
+        // Somewhere else in memory each time.
+        const std::string piece = text.substr(sent, 1 << 16);
+        int error;
+        const int count = socket.write(CTCPSocket::NoWait, piece.data(), int(piece.size()), error);
+        ASSERT_GE(count, 0);
+        ASSERT_EQ(error, 0);
+        isFull = isFull || count == 0;
+        sent += size_t(count);
+    }
+    socket.close();
+    EXPECT_TRUE(isFull);
+    EXPECT_TRUE(received.get_future().get() == text);
+}
+
+TEST_F(TLSSocket, refusesDamagedIntermediates) {
+    const std::string root = m_certificates.der("root"), server = m_certificates.der("server");
+    const auto verify = [&](const std::vector<std::string>& intermediates) {
+        return CSSPISSLSocket::verifyCertificate(server, intermediates, {root}, true, "localhost",
+                                                 false);
+    };
+    const tavlo::Capture log(tavlo::Category::SOCK);
+    EXPECT_TRUE(verify({}));
+    EXPECT_TRUE(log.contains("SSPI: Application trusts applied"));
+    EXPECT_FALSE(verify({"damaged"}));
+    EXPECT_TRUE(log.contains("SSPI: Unable to parse intermediate certificate - 0x80092002"));
+}
+
+}  // namespace

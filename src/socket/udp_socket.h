@@ -1,0 +1,37 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "socket/address.h"
+#include "socket/socket.h"
+
+// A bound UDP socket. What fails throws.
+class CUDPSocket : public ASocket {
+public:
+    // The address is one of this machine in numbers; empty: all of IPv4.
+    explicit CUDPSocket(uint16_t port, const std::string& bindAddress = {});
+
+    // One datagram, cut to the buffer. 0 when it is empty, or none is there and `blocking` isn't
+    // set.
+    int readUDP(void* buffer, int size, std::string& fromAddress, uint16_t& fromPort, bool blocking,
+                bool peek = false);
+
+    enum Flags { Blocking = 1, Broadcast = 2 };
+
+    // To an address of this socket's own kind. An empty host or port is that of the socket.
+    int writeUDP(const std::string& host, uint16_t port, std::string_view data, unsigned flags);
+    // From a socket made for this datagram.
+    static int sendUDP(const std::string& host, uint16_t port, std::string_view data,
+                       unsigned flags);
+
+private:
+    CUDPSocket() = default;
+
+    void createSocketHandle(int family);
+    std::vector<net::SocketAddress> lookup(std::string_view method, const std::string& host) const;
+    int send(net::SocketAddress to, uint16_t port, std::string_view data, unsigned flags);
+
+    net::SocketAddress m_bound;
+};

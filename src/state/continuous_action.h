@@ -1,0 +1,30 @@
+#pragma once
+
+#include <string>
+
+#include "state/action_base.h"
+
+// An action that, once started, runs until it is stopped. It stops by itself when it is no longer
+// available.
+class ContinuousActionBase : public ActionBase<ContinuousActionState> {
+public:
+    explicit ContinuousActionBase(const std::string& name);
+
+    bool isRunning() const { return state().getValue() == ContinuousActionState::Running; }
+
+    // Asks whoever does the work to end it and to call finish_p() then.
+    virtual void stop() { eventStopRequested.emit(this); }
+    void setStopWhenUnavailable(bool on);
+
+    // For whoever does the work.
+    void markRunning();
+    void finish_p(const DetailedError& result);
+
+    signals::signal<ContinuousActionBase*> eventStopRequested;
+
+private:
+    void stopIfUnavailable();
+
+    bool m_stopWhenUnavailable = true;
+    signals::has_slots m_slots;  // the last member: disconnected before the others die
+};

@@ -1,0 +1,22 @@
+#pragma once
+
+#include <string>
+#include <utility>
+
+#include "state/state_base.h"
+
+// A state that never changes, to stand where another one would be watched.
+template <class T>
+class StateConstant : public StateBase<T> {
+public:
+    StateConstant(T value, std::string name) : StateBase<T>(std::move(name), std::move(value)) {}
+
+protected:
+    const char* kind() const override { return "constant "; }
+};
+
+inline const StateConstant<bool>& constantState(bool value) {
+    static const StateConstant<bool> constFalse(false, "const false");
+    static const StateConstant<bool> constTrue(true, "const true");
+    return value ? constTrue : constFalse;
+}
