@@ -1,0 +1,222 @@
+#include "net/connection_factory.h"
+
+#include <algorithm>
+#include <set>
+
+#include "log/log.h"
+#include "net/route_runner.h"
+#include "platform/environment.h"
+#include "platform/escaped_text.h"
+#include "platform/strings.h"
+#include "platform/utf.h"
+#include "runtime/clocks.h"
+#include "security/secure_text.h"
+#include "security/username_password_credential.h"
+
+using net::HostPortPair;
+
+namespace {
+
+constexpr const char* eventKeys[] = {"proxyDetect", "connectSuccess", "connectFailure"};
+
+// Those to find out about: what was detected earlier doesn't count.
+GatheredRoutes searchRoutes(const std::vector<HostPortPair>& destinations,
+                            const ProxyConfigDB& store) {
+    GatheredRoutes gathered;
+    for (const HostPortPair& destination : destinations) {
+        for (const auto& entry : store.Get({}, ProxyConfigDB::GlobalManual))
+            gathered.routes.push_back({entry.proxy, destination, entry.credential});
+    }
+    GetProxyConfig(destinations, gathered);
+    return gathered;
+}
+
+std::optional<ManualProxyInfo> firstOf(const std::vector<ProxyConfigEntry>& entries) {
+    if (entries.empty())
+        return {};
+    ManualProxyInfo info{entries[0].proxy, {}, {}};
+    if (const auto credential = toUsernamePasswordCredential(entries[0].credential)) {
+        info.username = toUtf8(credential->getUsername());
+        const SecureBuffer::ClearTextScope password(credential->getPassword());
+        info.password = toUtf8(password.wideText());
+    }
+    return info;
+}
+
+}  // namespace
+
+CConnectionFactory::CConnectionFactory(AConfigDB& configStore, const std::string& name,
+                                       ProxyGUI* gui, char protectionLevel)
+    : m_name(name),
+      m_store(configStore.openSection(name)),
+      m_gui(gui),
+      m_protectionLevel(protectionLevel),
+      m_uiEnabled(!isRunningAsService()) {}
+
+std::unique_ptr<CTCPSocket> CConnectionFactory::connectApp(const Hosts& hosts,
+                                                           const std::string& protocol,
+                                                           const ConnectionSettings& settings) {
+    TRACE(NONE, DBG1, "CConnectionFactory::connectApp");
+    return connectPrivateAllowAutoProxy(hosts, {ApplianceConnectJob::Upgrade, true, protocol},
+                                        settings.timeout);
+}
+
+std::unique_ptr<CTCPSocket> CConnectionFactory::connectHTTP(const Hosts& hosts, bool useTLS,
+                                                            int timeoutSeconds) {
+    TRACE(NONE, DBG1, "CConnectionFactory::connectHTTP");
+    return connectPrivateAllowAutoProxy(hosts, {ApplianceConnectJob::Plain, useTLS},
+                                        timeoutSeconds);
+}
+
+std::unique_ptr<CTCPSocket> CConnectionFactory::connectPrivateAllowAutoProxy(
+    const Hosts& hosts, const ApplianceConnectJob::Request& request, int timeoutSeconds) {
+    TRACE(SOCK_PROXY, DBG1, "CConnectionFactory::connectPrivateAllowAutoProxy");
+    constexpr int64_t aDay = 86400;
+    constexpr int maxPrompts = 1;
+    if (!m_allowAutoProxy)
+        return connectPrivate(hosts, request, maxPrompts, timeoutSeconds);
+
+    const int64_t last = connectionEventTime(hosts, ProxyDetect);
+    const bool isFirstTime = last <= 0;
+    if (isFirstTime) {
+        LOG(SOCK_PROXY, DBG1) << "1 detecting proxy because it's never been done for ["
+                              << escapedVectorToText(hosts) << "] [" << last << "]";
+        if (!proxyDetect(hosts, timeoutSeconds, false)) {
+            LOG(SOCK_PROXY, DBG1) << "2 proxy detect failed";
+            return nullptr;
+        }
+    }
+    if (auto socket = connectPrivate(hosts, request, maxPrompts, timeoutSeconds))
+        return socket;
+    LOG(SOCK_PROXY, DBG1) << "3 connect failed";
+    if (isFirstTime) {
+        clearConnectionEvents(hosts);
+        return nullptr;
+    }
+
+    const int64_t now = clocks::wallSeconds().value;
+    if (now - last < aDay)
+        return nullptr;
+    LOG(SOCK_PROXY, DBG1) << "4 re-detecting proxy because it's been more than 24 hours [" << now
+                          << " - " << last << "]";
+    if (proxyDetect(hosts, timeoutSeconds, false))
+        return connectPrivate(hosts, request, maxPrompts, timeoutSeconds);
+    LOG(SOCK_PROXY, DBG1) << "5 proxy detect failed";
+    return nullptr;
+}
+
+std::unique_ptr<CTCPSocket> CConnectionFactory::connectPrivate(
+    const Hosts& hosts, const ApplianceConnectJob::Request& request, int maxPrompts,
+    int timeoutSeconds) {
+    TRACE(SOCK_PROXY, DBG1, "CConnectionFactory::connectPrivate");
+    std::vector<HostPortPair> destinations;
+    for (const std::string& host : hosts) {
+        if (auto destination = net::parseHostPortPair(host))
+            destinations.push_back(std::move(*destination));
+    }
+    const bool isPing = request.purpose == ApplianceConnectJob::Ping;
+    ProxyConfigDB store = proxies();
+    m_slowDown = false;
+    GatheredRoutes gathered = isPing
+                                  ? searchRoutes(destinations, store)
+                                  : GatheredRoutes{.routes = store.buildCandidates(destinations)};
+
+    RouteResults results;
+    try {
+        results = tryRoutes(gathered, destinations, request, store, timeoutSeconds);
+        for (int prompts = 0; isPromptDue(results, isPing, prompts, maxPrompts); ++prompts) {
+            const auto credential = askForCredential(prompts, timeoutSeconds);
+            if (!credential)
+                break;
+            gathered.routes = std::move(results.wantPassword);
+            gathered.pacUrls.clear();
+            for (ProxyCandidate& route : gathered.routes)
+                route.credential = credential;
+            results = tryRoutes(gathered, destinations, request, store, timeoutSeconds);
+        }
+    } catch (...) {
+        recordConnectionEvent(hosts, ConnectFailure);
+        throw;
+    }
+    m_slowDown = results.worked == 0 && results.slowDown;
+    if (results.worked > 0)
+        m_routeWorked = true;
+    const bool hasWorked = isPing ? bool(m_routeWorked) : results.worked > 0;
+    recordConnectionEvent(hosts, hasWorked ? ConnectSuccess : ConnectFailure);
+    return std::move(results.socket);
+}
+
+bool CConnectionFactory::isPromptDue(const RouteResults& results, bool isPing, int prompts,
+                                     int maxPrompts) const {
+    if (results.worked == 0 && !results.wantPassword.empty() && m_uiEnabled &&
+        prompts < maxPrompts && m_gui)
+        return true;
+    const auto text = [](bool is) { return is ? "true" : "false"; };
+    const CTCPSocket* const socket = results.socket.get();
+    LOG(SOCK_PROXY, DBG1) << "Sock Is Connected: (" << static_cast<const void*>(socket) << ") "
+                          << text(socket && socket->isConnected());
+    LOG(SOCK_PROXY, DBG1) << "Not showing proxy credentials prompt";
+    LOG(SOCK_PROXY, DBG1) << "Got socket: " << text(socket);
+    LOG(SOCK_PROXY, DBG1) << "Proxies requiring auth: " << results.wantPassword.size();
+    LOG(SOCK_PROXY, DBG1) << "UI Enabled: " << text(m_uiEnabled);
+    LOG(SOCK_PROXY, DBG1) << "Prompts shown: " << prompts << "  Max prompts: " << maxPrompts;
+    LOG(SOCK_PROXY, DBG1) << "Is proxy detect: " << text(isPing);
+    LOG(SOCK_PROXY, DBG1) << "Good proxies found: " << results.worked;
+    LOG(SOCK_PROXY, DBG1) << "ProxyGui provided: " << text(m_gui);
+    return false;
+}
+
+std::shared_ptr<ICredential> CConnectionFactory::askForCredential(int prompts, int timeoutSeconds) {
+    eventProxyCredentialsPrompt.emit();
+    LOG(SOCK_PROXY, DBG1) << "showing proxy credentials prompt (" << prompts << "'th time)";
+    auto credential = m_gui->getCredentials(timeoutSeconds);
+    LOG(SOCK_PROXY, DBG1) << "proxy credentials prompt "
+                          << (credential ? "completed" : "cancelled");
+    return credential;
+}
+
+bool CConnectionFactory::proxyDetectPrivate(const Hosts& hosts, int timeoutSeconds) {
+    TRACE(NONE, DBG1, "CConnectionFactory::proxyDetectPrivate");
+    connectPrivate(hosts, {ApplianceConnectJob::Ping}, 3, timeoutSeconds);
+    return m_routeWorked;
+}
+
+std::optional<ManualProxyInfo> CConnectionFactory::manualProxyConfiguration() {
+    TRACE(SOCK_PROXY, DBG1, "CConnectionFactory::manualProxyConfiguration");
+    return firstOf(proxies().Get({}, ProxyConfigDB::GlobalManual));
+}
+
+std::optional<ManualProxyInfo> CConnectionFactory::getLastGoodProxy(
+    const HostPortPair& destination) {
+    return firstOf(proxies().Get(destination, ProxyConfigDB::LastGood));
+}
+
+void CConnectionFactory::migrateDeployTimeProxyCredentials(const ManualProxyInfo& info) {
+    std::string copy = info.password;
+    SecureBuffer password = secureUtf8ToWide(copy.data(), copy.size());
+    password.protect();
+    proxies().Add({}, ProxyConfigDB::GlobalManual,
+                  {info.proxy, std::make_shared<UsernamePasswordCredential>(toWide(info.username),
+                                                                            std::move(password))});
+}
+
+std::string CConnectionFactory::connectionEventsSection(const Hosts& hosts) {
+    const std::set<std::string> sorted(hosts.begin(), hosts.end());
+    return "ConnectionEvents\\" + joinStrings({sorted.begin(), sorted.end()}, ";");
+}
+
+void CConnectionFactory::recordConnectionEvent(const Hosts& hosts, Event event) {
+    m_store->setValue(eventKeys[event], std::to_string(clocks::wallSeconds().value),
+                      connectionEventsSection(hosts));
+}
+
+int64_t CConnectionFactory::connectionEventTime(const Hosts& hosts, Event event) {
+    const std::string text =
+        m_store->getValue(eventKeys[event], {}, connectionEventsSection(hosts));
+    // The clock may have been set back since.
+    return std::min<int64_t>(stringToInt64(text), clocks::wallSeconds().value);
+}
+
+void CConnectionFactory::clearConnectionEvents(const Hosts& hosts) {
+    m_store->deleteSection(connectionEventsSection(hosts));
+}

@@ -1,0 +1,104 @@
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "config/config_db.h"
+#include "net/appliance_connect_job.h"
+#include "net/manual_proxy_info.h"
+#include "net/proxy_config_db.h"
+#include "net/proxy_gui.h"
+#include "platform/command_line_args.h"
+#include "runtime/signals.h"
+
+struct RouteResults;
+
+struct ConnectionSettings {
+    int timeout = 300;  // seconds, for all routes together
+};
+
+// Opens connections to the appliance, whatever lies between: it tries the hosts directly and
+// through every proxy that it knows, remembers what worked, and from time to time looks for new
+// proxies.
+//
+// Hosts are texts like "example.com:443"; others are skipped. A call blocks its thread until there
+// is a connection, every route has failed or time is up. Any thread may call, also several at a
+// time.
+class CConnectionFactory {
+public:
+    using Hosts = std::vector<std::string>;
+
+    // All it remembers goes into the section `name` of the store, passwords with that protection
+    // (security/secure_key.h). Without a GUI nobody is asked for passwords. The store and the GUI
+    // have to outlive the factory.
+    CConnectionFactory(AConfigDB& configStore, const std::string& name, ProxyGUI* gui,
+                       char protectionLevel);
+
+    // Emitted before somebody is asked for the password of a proxy.
+    signals::signal<> eventProxyCredentialsPrompt;
+
+    // A TLS connection on which the appliance has agreed to speak the protocol. Null when it
+    // failed.
+    std::unique_ptr<CTCPSocket> connectApp(const Hosts& hosts, const std::string& protocol,
+                                           const ConnectionSettings& settings);
+    // A connection on which nothing has been sent yet. Null when it failed.
+    std::unique_ptr<CTCPSocket> connectHTTP(const Hosts& hosts, bool useTLS, int timeoutSeconds);
+
+    // Looks for proxies that lead to the hosts, on request in a process of the user at the console,
+    // who may know others than the service does. False when there is no way.
+    bool proxyDetect(const Hosts& hosts, int timeoutSeconds, bool inConsoleUser);
+    // For the start of main: when this is the process mentioned above, detects and exits.
+    static void main_hook(const CCmdLineArgs& args, ProxyGUI* gui);
+
+    // Whether connecting may look for proxies on its own. On from the start.
+    void setAllowAutoProxy(bool allow) { m_allowAutoProxy = allow; }
+    // Whether somebody may be asked for passwords. On from the start, except in the service.
+    bool isUIEnabled() const { return m_uiEnabled; }
+    void setUIEnabled(bool enabled) { m_uiEnabled = enabled; }
+    // The last attempt failed because the appliance has too much to do.
+    bool shouldSlowDown() const { return m_slowDown; }
+
+    // The proxy that somebody has entered for all destinations.
+    std::optional<ManualProxyInfo> manualProxyConfiguration();
+    void migrateDeployTimeProxyCredentials(const ManualProxyInfo& info);
+    // How the last connection to the destination came about, which may be directly.
+    std::optional<ManualProxyInfo> getLastGoodProxy(const net::HostPortPair& destination);
+
+private:
+    enum Event { ProxyDetect, ConnectSuccess, ConnectFailure };
+
+    // When something last happened with these hosts, in seconds since 1970. 0: never.
+    static std::string connectionEventsSection(const Hosts& hosts);
+    void recordConnectionEvent(const Hosts& hosts, Event event);
+    int64_t connectionEventTime(const Hosts& hosts, Event event);
+    void clearConnectionEvents(const Hosts& hosts);
+
+    // Connects, and looks for proxies before the first time and when it fails a day later.
+    std::unique_ptr<CTCPSocket> connectPrivateAllowAutoProxy(
+        const Hosts& hosts, const ApplianceConnectJob::Request& request, int timeoutSeconds);
+    std::unique_ptr<CTCPSocket> connectPrivate(const Hosts& hosts,
+                                               const ApplianceConnectJob::Request& request,
+                                               int maxPrompts, int timeoutSeconds);
+    bool isPromptDue(const RouteResults& results, bool isPing, int prompts, int maxPrompts) const;
+    std::shared_ptr<ICredential> askForCredential(int prompts, int timeoutSeconds);
+
+    // Detection in this process. True once any route has worked since the factory was made.
+    bool proxyDetectPrivate(const Hosts& hosts, int timeoutSeconds);
+    // Enters the proxy that the machine's administrator prescribes. False: there is none.
+    bool checkProxyOverride();
+
+    ProxyConfigDB proxies() { return {*m_store, m_protectionLevel}; }
+
+    const std::string m_name;
+    const std::unique_ptr<AConfigDB> m_store;
+    ProxyGUI* const m_gui;
+    const char m_protectionLevel;
+    std::atomic<bool> m_uiEnabled;
+    std::atomic<bool> m_allowAutoProxy = true;
+    std::atomic<bool> m_routeWorked = false;  // ever
+    std::atomic<bool> m_slowDown = false;
+};

@@ -1,0 +1,264 @@
+#include "net/fennor_connection_factory.h"
+
+#include <gtest/gtest.h>
+
+#include <fstream>
+#include <thread>
+
+#include "config/ini_file_config_db.h"
+#include "config/registry_config_db.h"
+#include "config/site_settings.h"
+#include "peers/server.h"
+#include "platform/base64.h"
+#include "platform/escaped_text.h"
+#include "platform/strings.h"
+#include "runtime/clocks.h"
+#include "security/secure_text.h"
+#include "security/username_password_credential.h"
+
+using namespace std::chrono_literals;
+using net::ProxyServer;
+using nlohmann::json;
+
+namespace {
+
+const std::string protocol = "tolvane support desk harlen client full thin";
+
+// The program of tests/appliance, with a certificate for "localhost" and "appliance.invalid".
+class Appliance {
+public:
+    explicit Appliance(const host::TestHost& machine) : m_events(machine.path() + "events") {
+        const std::string command = "exec python3 " + std::string(getenv("VORLA_SOURCE")) +
+                                    "/tests/appliance --json --names localhost appliance.invalid " +
+                                    "--certificates " + machine.path() + " >" + m_events;
+        m_commands = popen(command.c_str(), "we");
+        m_port = waitFor("listening").at("port");
+    }
+    ~Appliance() { pclose(m_commands); }
+
+    uint16_t port() const { return m_port; }
+
+    void command(const json& command) const {
+        fprintf(m_commands, "%s\n", command.dump().c_str());
+        fflush(m_commands);
+    }
+
+    // The first event of the kind.
+    json waitFor(const std::string& event) const {
+        while (true) {
+            std::ifstream events(m_events);
+            for (std::string line; std::getline(events, line) && !events.eof();) {
+                if (json found = json::parse(line); found.at("event") == event)
+                    return found;
+            }
+            std::this_thread::sleep_for(10ms);
+        }
+    }
+
+private:
+    std::string m_events;
+    FILE* m_commands;
+    uint16_t m_port;
+};
+
+class FakeGUI : public ProxyGUI {
+public:
+    std::shared_ptr<ICredential> getCredentials(int) override {
+        ++questions;
+        std::string text = password;
+        return text.empty() ? nullptr
+                            : std::make_shared<UsernamePasswordCredential>(
+                                  u"ada", secureUtf8ToWide(text.data(), text.size()));
+    }
+
+    std::string password;
+    int questions = 0;
+};
+
+class Factory : public testing::Test {
+protected:
+    Factory() {
+        setSiteSetting("CACERT", escapedVectorToText({m_certificates.der("authority")}));
+        setSiteSetting("COMPANY", "acme");
+        setSiteSetting("HOSTS", "no port/localhost:" + std::to_string(m_appliance.port()));
+        m_factory.setAllowAutoProxy(false);
+    }
+    ~Factory() override { clearSiteSettings(); }
+
+    std::unique_ptr<CTCPSocket> connect(const std::string& host = "localhost") {
+        return m_factory.connectApp({host + ":" + std::to_string(m_appliance.port())}, protocol,
+                                    {.timeout = 100});
+    }
+    void setProxy(const std::string& proxy) {
+        m_factory.migrateDeployTimeProxyCredentials({ProxyServer::FromString(proxy), "", ""});
+    }
+
+    const host::TestHost m_machine;
+    const Appliance m_appliance{m_machine};
+    const host::TestCertificates m_certificates{m_machine};
+    CINIFileConfigDB m_store{m_machine.path() + "proxy.ini"};
+    FakeGUI m_gui;
+    CFennorConnectionFactory m_factory{m_store, &m_gui, 's'};
+};
+
+// Passes a connection on, both ways, until one end closes.
+void relay(CTCPSocket& client, uint16_t port) {
+    CTCPSocket server;
+    server.connect("127.0.0.1", port, 0);
+    host::Watched ends[] = {{int(client.getHandle()), true, false},
+                            {int(server.getHandle()), true, false}};
+    while (host::waitForSockets(ends, {-1ms}) > 0) {
+        for (const bool fromClient : {true, false}) {
+            if (!ends[fromClient ? 0 : 1].readable)
+                continue;
+            char bytes[4096];
+            int error;
+            const int count = (fromClient ? client : server)
+                                  .read(CTCPSocket::WaitSome, bytes, sizeof bytes, error);
+            if (count <= 0)
+                return;
+            (fromClient ? server : client).write(CTCPSocket::WaitAll, bytes, count, error);
+        }
+    }
+}
+
+TEST_F(Factory, connectsDirectly) {
+    m_appliance.command({{"on", "upgrade"}, {"do", {{{"answer", 101}}, {{"raw", "7468696e"}}}}});
+    const auto socket = m_factory.connectApp(protocol, {.timeout = 100});
+    ASSERT_TRUE(socket);
+    char bytes[4];
+    int error;
+    EXPECT_EQ(socket->read(CTCPSocket::WaitAll, bytes, sizeof bytes, error), 4);
+    EXPECT_EQ(std::string_view(bytes, 4), "thin");
+    const json seen = m_appliance.waitFor("upgrade");
+    EXPECT_EQ(seen.at("host"), "localhost");
+    EXPECT_EQ(seen.at("company"), "acme");
+    EXPECT_EQ(m_factory.getLastGoodProxy()->proxy.scheme, ProxyServer::Direct);
+}
+
+TEST_F(Factory, slowsDownWhenTheApplianceIsBusy) {
+    m_appliance.command({{"on", "upgrade"}, {"do", {{{"answer", 503}}}}});
+    EXPECT_FALSE(connect());
+    EXPECT_TRUE(m_factory.shouldSlowDown());
+    EXPECT_TRUE(m_factory.connectHTTP(true, 100));
+    EXPECT_FALSE(m_factory.shouldSlowDown());
+}
+
+TEST_F(Factory, reachesAHostThatOnlyTheProxyKnows) {
+    std::string request(27, ' ');
+    peers::Server proxy([&](CTCPSocket& client) {
+        int error;
+        client.read(CTCPSocket::WaitAll, request.data(), int(request.size()), error);
+        peers::send(client, {"\0\x5A......", 8});
+        relay(client, m_appliance.port());
+    });
+    EXPECT_FALSE(connect("appliance.invalid"));
+    setProxy("socks4://127.0.0.1:" + std::to_string(proxy.port()));
+    EXPECT_TRUE(connect("appliance.invalid"));
+    EXPECT_TRUE(request.ends_with(std::string("\0appliance.invalid\0", 19)));
+}
+
+TEST_F(Factory, losesOneRoutesTimeToASilentProxy) {
+    std::atomic<bool> isAsked = false;
+    peers::Server proxy([&](CTCPSocket& client) {
+        isAsked = true;
+        isAsked.notify_all();
+        peers::stall(client);
+    });
+    setProxy("socks4://127.0.0.1:" + std::to_string(proxy.port()));
+    std::thread clock([&] {
+        isAsked.wait(false);
+        std::this_thread::sleep_for(500ms);
+        host::shiftClocks(0s, 36s);
+    });
+    EXPECT_TRUE(connect());
+    clock.join();
+}
+
+TEST_F(Factory, detectsWithoutWaitingForASilentProxy) {
+    peers::Server proxy(peers::stall);
+    setProxy("socks4://127.0.0.1:" + std::to_string(proxy.port()));
+    peers::Server appliance([&](CTCPSocket& client) {
+        const auto secure = peers::startTLS(client, peers::identity(m_certificates, "server"));
+        const std::string head = peers::readHead(*secure);
+        peers::send(*secure,
+                    "HTTP/1.1 204 Fine\r\n" + head.substr(head.find("X-Request-Id")) + "\r\n");
+    });
+    setSiteSetting("HOSTS", "localhost:" + std::to_string(appliance.port()));
+    EXPECT_TRUE(m_factory.detectProxy(100, false));
+    EXPECT_EQ(m_factory.getLastGoodProxy()->proxy.scheme, ProxyServer::Direct);
+}
+
+TEST_F(Factory, asksOnceForTheProxysPassword) {
+    peers::Server proxy([&](CTCPSocket& client) {
+        const std::string logon = "Basic " + base64Encode("ada:secret");
+        std::string head;
+        while ((head = peers::readHead(client)).find(logon) == head.npos) {
+            if (head.empty())
+                return;
+            peers::send(client,
+                        "HTTP/1.1 407 Who?\r\nProxy-Authenticate: Basic realm=x\r\n"
+                        "Content-Length: 0\r\n\r\n");
+        }
+        peers::send(client, "HTTP/1.1 200 OK\r\n\r\n");
+        relay(client, m_appliance.port());
+    });
+    setProxy("127.0.0.1:" + std::to_string(proxy.port()));
+
+    const struct {
+        const char* password;
+        bool isUIEnabled;
+        bool isConnected;
+        int questions;
+    } cases[] = {
+        {"", true, false, 1},      {"wrong", true, false, 1}, {"secret", false, false, 0},
+        {"secret", true, true, 1}, {"", true, true, 0},  // it has been kept
+    };
+    for (const auto& test : cases) {
+        m_gui.password = test.password;
+        m_gui.questions = 0;
+        m_factory.setUIEnabled(test.isUIEnabled);
+        EXPECT_EQ(connect("appliance.invalid") != nullptr, test.isConnected) << test.password;
+        EXPECT_EQ(m_gui.questions, test.questions) << test.password;
+    }
+}
+
+TEST_F(Factory, looksForProxiesBeforeTheFirstTimeAndOnceADay) {
+    // With a proxy that is prescribed there is nothing to search.
+    CRegistryConfigDB prescribed(host::Hive::LocalMachine, "Software\\Kestrim\\proxy",
+                                 CRegistryConfigDB::Writable);
+    prescribed.setValue("host", "127.0.0.1");
+    prescribed.setValue("port", "1");
+    m_factory.setAllowAutoProxy(true);
+
+    const std::string section = "Proxy\\ConnectionEvents\\a.invalid:1;b.invalid:1";
+    const auto lastDetection = [&] {
+        return stringToInt64(m_store.getValue("proxyDetect", "0", section));
+    };
+    const auto connect = [&] {
+        EXPECT_FALSE(
+            m_factory.connectHTTP({"b.invalid:1", "a.invalid:1", "b.invalid:1"}, true, 100));
+    };
+    connect();
+    EXPECT_EQ(lastDetection(), 0);  // so that the next time is the first again
+
+    const int64_t now = clocks::wallSeconds();
+    const struct {
+        int64_t last;
+        bool isRepeated;
+    } cases[] = {{now - 86400, true}, {now - 86000, false}, {now + 1000000, false}};
+    for (const auto& test : cases) {
+        m_store.setValue("proxyDetect", std::to_string(test.last), section);
+        connect();
+        EXPECT_EQ(lastDetection() != test.last, test.isRepeated) << now - test.last;
+    }
+}
+
+TEST_F(Factory, keepsADeploymentsProxy) {
+    EXPECT_FALSE(m_factory.manualProxyConfiguration());
+    const ManualProxyInfo info{ProxyServer::FromString("p:3128"), "ada", "p\u00E4ss"};
+    m_factory.migrateDeployTimeProxyCredentials(info);
+    EXPECT_EQ(m_factory.manualProxyConfiguration(), info);
+}
+
+}  // namespace

@@ -1,0 +1,36 @@
+#include "net/fennor_connection_factory.h"
+
+#include "config/site_settings.h"
+#include "platform/escaped_text.h"
+
+namespace {
+
+CConnectionFactory::Hosts siteHosts() {
+    return escapedTextToVector(getSiteSetting("HOSTS"), '/');
+}
+
+}  // namespace
+
+std::unique_ptr<CTCPSocket> CFennorConnectionFactory::connectApp(
+    const std::string& protocol, const ConnectionSettings& settings) {
+    return connectApp(siteHosts(), protocol, settings);
+}
+
+std::unique_ptr<CTCPSocket> CFennorConnectionFactory::connectHTTP(bool useTLS, int timeoutSeconds) {
+    return connectHTTP(siteHosts(), useTLS, timeoutSeconds);
+}
+
+bool CFennorConnectionFactory::detectProxy(int timeoutSeconds, bool inConsoleUser) {
+    return proxyDetect(siteHosts(), timeoutSeconds, inConsoleUser);
+}
+
+std::optional<ManualProxyInfo> CFennorConnectionFactory::getLastGoodProxy() {
+    for (const std::string& host : siteHosts()) {
+        const auto destination = net::parseHostPortPair(host);
+        if (!destination)
+            continue;
+        if (auto proxy = getLastGoodProxy(*destination))
+            return proxy;
+    }
+    return {};
+}

@@ -1,0 +1,23 @@
+#pragma once
+
+#include "net/connection_factory.h"
+
+// The agent's own way to the appliance: without a list of hosts it takes those of the site
+// settings.
+class CFennorConnectionFactory : public CConnectionFactory {
+public:
+    CFennorConnectionFactory(AConfigDB& configStore, ProxyGUI* gui, char protectionLevel)
+        : CConnectionFactory(configStore, "Proxy", gui, protectionLevel) {}
+
+    using CConnectionFactory::connectApp;
+    std::unique_ptr<CTCPSocket> connectApp(const std::string& protocol,
+                                           const ConnectionSettings& settings);
+    using CConnectionFactory::connectHTTP;
+    std::unique_ptr<CTCPSocket> connectHTTP(bool useTLS, int timeoutSeconds);
+
+    bool detectProxy(int timeoutSeconds, bool inConsoleUser);
+
+    using CConnectionFactory::getLastGoodProxy;
+    // Of the first host that has one.
+    std::optional<ManualProxyInfo> getLastGoodProxy();
+};

@@ -1,0 +1,170 @@
+#include "net/gss/sspi_context.h"
+
+#include <algorithm>
+#include <limits>
+
+#include "log/log.h"
+#include "net/gss/sspi_exception.h"
+#include "runtime/clocks.h"
+
+namespace GSS {
+namespace {
+
+using namespace host::sspi;
+
+constexpr uint32_t usualServices =
+    ReplayDetection | SequenceDetection | Confidentiality | Integrity;
+
+constexpr std::pair<Service, const char*> serviceNames[] = {
+    {Delegation, "DELEGATE"},
+    {MutualAuthentication, "MUTUAL_AUTH"},
+    {ReplayDetection, "REPLAY_DETECT"},
+    {SequenceDetection, "SEQUENCE_DETECT"},
+    {Confidentiality, "CONFIDENTIALITY"},
+    {Integrity, "INTEGRITY"},
+};
+
+void logServices(const char* prefix, uint32_t services) {
+    for (const auto& [service, name] : serviceNames) {
+        if (services & service)
+            LOG(UTIL_GSSAPI, DBG3) << '\t' << prefix << name;
+    }
+}
+
+// What the system knows of a context or credential.
+template <class Function, class Subject>
+host::Result<std::string> ask(const Function& function, const Subject& subject) {
+    return function ? function(subject) : host::Failure{SEC_E_UNSUPPORTED_FUNCTION};
+}
+
+std::string packageName(const OID& mechanism) {
+    if (mechanism == mechSPNEGO())
+        return "Negotiate";
+    return mechanism == mechNTLM() ? "NTLM" : "Kerberos";
+}
+
+}  // namespace
+
+SSPIContext::SSPIContext(std::shared_ptr<SSPICredential> credential, SSPIName target, OID mechanism)
+    : m_credential(std::move(credential)),
+      m_target(std::move(target)),
+      m_mechanism(std::move(mechanism)),
+      m_initiator(true),
+      m_services(usualServices) {
+    if (!isMechanism(m_mechanism))
+        throw SSPIException(BadMech, "SSPIContext Mechanism");
+}
+
+SSPIContext::SSPIContext(std::shared_ptr<SSPICredential> credential)
+    : m_credential(std::move(credential)),
+      m_mechanism(mechSPNEGO()),
+      m_initiator(false),
+      m_services(usualServices) {}
+
+std::string SSPIContext::initSecContext(std::string_view input) {
+    TRACE(UTIL_GSSAPI, DBG2, "GSS::SSPIContext::initSecContext");
+    const auto& initialize = required(functions().initializeContext, "initSecContext");
+    LOG(UTIL_GSSAPI, DBG3) << "Input token size: " << input.size();
+    logServices("ISC_REQ_", m_services);
+
+    Step step;
+    const std::string mechanism = m_mechanism.der();
+    const Status status = initialize(m_credential->handle(), m_handle,
+                                     {mechanism, m_target.getText(), m_services}, input, step);
+    check(status, "initSecContext InitializeSecurityContext");
+    logServices("ISC_RET_", step.services);
+    return finishStep(status, step);
+}
+
+std::string SSPIContext::acceptSecContext(std::string_view input) {
+    TRACE(UTIL_GSSAPI, DBG2, "GSS::SSPIContext::acceptSecContext");
+    const auto& accept = required(functions().acceptContext, "acceptSecContext");
+    LOG(UTIL_GSSAPI, DBG3) << "Input token size: " << input.size();
+
+    Step step;
+    const Status status = accept(m_credential->handle(), m_handle, input, step);
+    check(status, "acceptSecContext AcceptSecurityContext");
+    logServices("ASC_RET_", step.services);
+    return finishStep(status, step);
+}
+
+std::string SSPIContext::finishStep(Status status, Step& step) {
+    // The peer may want a credential that we don't have; then there is no token for it.
+    if (status != SEC_E_OK && status != SEC_I_CONTINUE_NEEDED)
+        return {};
+    LOG(UTIL_GSSAPI, DBG3) << "Output token size: " << step.token.size();
+    if (status == SEC_E_OK) {
+        m_established = true;
+        m_services = step.services;
+        m_expiry = clocks::wallSeconds() + step.lifetime;
+        if (const auto agreed = ask(functions().mechanismOf, *m_handle))
+            m_mechanism = OID::fromDer(*agreed);
+        logAgreement();
+    }
+    return std::move(step.token);
+}
+
+void SSPIContext::logAgreement() const {
+    if (!tavlo::isEnabled(tavlo::Category::UTIL_GSSAPI, tavlo::Level::DBG3))
+        return;
+    LOG(UTIL_GSSAPI, DBG3) << "Negotiated Package Name: " << packageName(m_mechanism);
+    if (const auto name = ask(functions().userName, *m_handle))
+        LOG(UTIL_GSSAPI, DBG3) << "User Name: " << *name;
+    if (const auto name = ask(functions().credentialName, m_credential->handle()))
+        LOG(UTIL_GSSAPI, DBG3) << "Credential name: " << *name;
+}
+
+void SSPIContext::request(Service service, bool wanted) {
+    m_services = wanted ? m_services | service : m_services & ~service;
+}
+
+bool SSPIContext::hasService(Service service) const {
+    return m_services & service;
+}
+
+uint32_t SSPIContext::getLifetime() const {
+    const int64_t left = m_expiry - clocks::wallSeconds();
+    return uint32_t(std::clamp<int64_t>(left, 0, std::numeric_limits<int32_t>::max()));
+}
+
+const Context& SSPIContext::handle(const char* operation) const {
+    if (!m_established)
+        throw SSPIException(NoContext, operation);
+    return *m_handle;
+}
+
+SSPIName SSPIContext::getSourceName() const {
+    TRACE(UTIL_GSSAPI, DBG2, "GSS::SSPIContext::getSourceName");
+    const auto& userName =
+        required(functions().userName, "getSourceName missing QueryContextAttributes");
+    return {check(userName(handle("getSourceName")), "getSourceName"), nameTypeUserName()};
+}
+
+std::string SSPIContext::wrap(std::string_view message, bool encrypt) {
+    TRACE(UTIL_GSSAPI, DBG2, "GSS::SSPIContext::wrap");
+    const auto& encryptMessage = required(functions().encryptMessage, "wrap EncryptMessage");
+    LOG(UTIL_GSSAPI, DBG3) << "Unencrypted message size: " << message.size();
+    std::string wrapped =
+        check(encryptMessage(handle("wrap"), message, encrypt), "wrap EncryptMessage");
+    LOG(UTIL_GSSAPI, DBG3) << "Encrypted message size: " << wrapped.size();
+    return wrapped;
+}
+
+ClearMessage SSPIContext::unwrap(std::string_view message) {
+    TRACE(UTIL_GSSAPI, DBG2, "GSS::SSPIContext::unwrap");
+    const auto& decryptMessage = required(functions().decryptMessage, "unwrap DecryptMessage");
+    LOG(UTIL_GSSAPI, DBG3) << "Encrypted Message Size: " << message.size();
+    ClearMessage clear = check(decryptMessage(handle("unwrap"), message), "unwrap DecryptMessage");
+    LOG(UTIL_GSSAPI, DBG3) << "Decrypted message size: " << clear.text.size();
+    return clear;
+}
+
+uint32_t SSPIContext::getWrapSizeLimit(uint32_t tokenSize) const {
+    TRACE(UTIL_GSSAPI, DBG2, "GSS::SSPIContext::getWrapSizeLimit");
+    const auto& longestMessage =
+        required(functions().longestMessage, "getWrapSizeLimit missing QueryContextAttributes");
+    return check(longestMessage(handle("getWrapSizeLimit"), tokenSize),
+                 "getWrapSizeLimit QueryContextAttributes");
+}
+
+}  // namespace GSS

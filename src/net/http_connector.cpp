@@ -1,0 +1,286 @@
+#include "net/http_connector.h"
+
+#include <algorithm>
+#include <charconv>
+
+#include "host/socket_error.h"
+#include "net/proxy_logon.h"
+#include "net/socket_watch.h"
+#include "platform/strings.h"
+#include "runtime/thread.h"
+
+using net::HostPortPair;
+
+namespace {
+
+constexpr std::string_view userAgent = "Mozilla/5.0 (compatible; MSIE 9.0; Windows NT 7.1; Olvane)";
+constexpr size_t largestHead = 4096;
+constexpr uint64_t largestBody = 32768;  // of a refusal
+
+struct Response {
+    unsigned major = 0, minor = 0, status = 0;
+    uint64_t contentLength = 0;
+    bool keepAlive = true;
+    bool hasConnection = false;       // a header that decides about it
+    std::vector<std::string> offers;  // what the proxy says about how to log on
+};
+
+// Takes a number off the text.
+template <class T>
+bool readNumber(std::string_view& text, T& number) {
+    text = trimLeft(text);
+    const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
+    text.remove_prefix(size_t(end - text.data()));
+    return error == std::errc();
+}
+
+bool skip(std::string_view& text, std::string_view prefix) {
+    if (!startsWith(text, prefix, false))
+        return false;
+    text.remove_prefix(prefix.size());
+    return true;
+}
+
+bool readStatusLine(std::string_view line, Response& response) {
+    std::string_view rest = line;
+    if (!skip(rest, "HTTP/") || !readNumber(rest, response.major) || !skip(rest, ".") ||
+        !readNumber(rest, response.minor) || !readNumber(rest, response.status)) {
+        LOG(SOCK_PROXY, ERROR) << "HTTP: Invalid response: " << line;
+        return false;
+    }
+    if (response.major == 0) {
+        LOG(SOCK_PROXY, ERROR) << "HTTP: Unsupported response: " << line;
+        return false;
+    }
+    if (response.status != 200 && response.status != 407) {
+        LOG(SOCK_PROXY, ERROR) << "HTTP: Failed response code: " << response.status;
+        return false;
+    }
+    response.keepAlive = response.major != 1 || response.minor != 0;
+    LOG(SOCK_PROXY, DBG3) << "HTTP Major: " << response.major << ", Minor: " << response.minor
+                          << ", Response Code: " << response.status;
+    return true;
+}
+
+// A conversation with the proxy about one tunnel, over as many connections as it takes.
+class Conversation {
+public:
+    Conversation(const HostPortPair& destination, const HostPortPair& proxy,
+                 const std::shared_ptr<ICredential>& credential, int timeoutMs,
+                 const AbortFlag& abort, int& error, bool& authRequired)
+        : m_destination(destination),
+          m_proxy(proxy),
+          m_timeoutMs(timeoutMs),
+          m_abort(abort),
+          m_error(error),
+          m_authRequired(authRequired),
+          m_logon(credential, proxy.host()) {}
+
+    std::unique_ptr<CTCPSocket> openTunnel() {
+        while (m_logon.scheme() != ProxyLogon::None) {
+            if (!connect())
+                return nullptr;
+            Response response;
+            if (!exchange(response))
+                return nullptr;
+            if (response.status == 407) {
+                if (!m_logon.answer(m_authorization))
+                    return nullptr;
+                continue;
+            }
+            LOG(SOCK_PROXY, NOTICE) << "HTTP: Server returned 200 - Finishing connection";
+            if (response.contentLength != 0) {
+                LOG(SOCK_PROXY, ERROR) << "HTTP: More data sent after headers. Invalid proxy!";
+                return nullptr;
+            }
+            if (m_logon.finish(response.offers)) {
+                LOG(SOCK_PROXY, NOTICE) << "HTTP: Proxy connected";
+                m_socket->setTargetHost(m_destination.host(), m_destination.port());
+                return std::move(m_socket);
+            }
+            m_socket.reset();
+        }
+        return nullptr;
+    }
+
+private:
+    bool connect();
+    bool exchange(Response& response);
+    bool sendRequest();
+    bool readHead(Response& response);
+    bool readHeader(std::string_view line, Response& response);
+    bool readRefusal(const Response& response);
+    bool skipBody(const Response& response);
+
+    const HostPortPair& m_destination;
+    const HostPortPair& m_proxy;
+    const int m_timeoutMs;
+    const AbortFlag& m_abort;
+    int& m_error;
+    bool& m_authRequired;
+    ProxyLogon m_logon;
+    security::WipedVector<char> m_authorization;  // for the next request
+    std::unique_ptr<CTCPSocket> m_socket;         // none after the proxy has ended a connection
+};
+
+bool Conversation::connect() {
+    if (m_socket && m_socket->isConnected())
+        return true;
+    m_socket = std::make_unique<CTCPSocket>();
+    try {
+        if (m_socket->connect(m_proxy.host(), m_proxy.port(), m_timeoutMs, &m_abort))
+            return true;
+        m_error = host::lastSocketError();
+    } catch (const std::exception& error) {
+        LOG(SOCK_PROXY, ERROR) << "HTTP: Exception connecting to " << m_proxy.host() << ":"
+                               << m_proxy.port() << " " << error.what();
+    }
+    LOG(SOCK_PROXY, ERROR) << "HTTP: Error connecting to " << m_proxy.host() << ":"
+                           << m_proxy.port() << " " << m_error;
+    return false;
+}
+
+// Whether there is an answer to go on with.
+bool Conversation::exchange(Response& response) {
+    const SocketWatch watch(*m_socket, m_timeoutMs, m_abort);
+    return sendRequest() && readHead(response) && (response.status != 407 || readRefusal(response));
+}
+
+bool Conversation::sendRequest() {
+    const std::string port = std::to_string(m_destination.port());
+    security::WipedVector<char> request;
+    const auto append = [&](std::initializer_list<std::string_view> texts) {
+        for (const std::string_view text : texts)
+            request.insert(request.end(), text.begin(), text.end());
+    };
+    append({"CONNECT ", m_destination.host(), ":", port, " HTTP/1.1\r\n"});
+    append({"Host: ", m_destination.host(), "\r\n"});
+    append({"Proxy-Connection: keep-alive\r\n"});
+    append({"User-Agent: ", userAgent, "\r\n"});
+    if (!m_authorization.empty())
+        append({"Proxy-Authorization: ", {m_authorization.data(), m_authorization.size()}, "\r\n"});
+    append({"Content-Length: 0\r\n\r\n"});
+    m_authorization.clear();
+
+    if (m_socket->writeString({request.data(), request.size()}, m_error) == int(request.size()))
+        return true;
+    LOG(SOCK_PROXY, ERROR) << "HTTP: Error writing request: " << m_error;
+    return false;
+}
+
+bool Conversation::readHead(Response& response) {
+    char buffer[1024];
+    for (size_t size = 0; size < largestHead;) {
+        const int length = m_socket->readLine(buffer, sizeof buffer - 1, m_error);
+        if (m_error != 0) {
+            LOG(SOCK_PROXY, ERROR) << "HTTP: Error reading response: " << m_error;
+            return false;
+        }
+        if (length < 0) {
+            LOG(SOCK_PROXY, DBG3) << "HTTP: Read EOF";
+            break;
+        }
+        const std::string_view line(buffer, size_t(length));
+        if (response.status == 0) {
+            if (!readStatusLine(line, response))
+                return false;
+        } else if (line.empty()) {
+            LOG(SOCK_PROXY, DBG3) << "Finished reading headers: " << size;
+            return true;
+        } else if (!readHeader(line, response)) {
+            return false;
+        }
+        size += line.size();
+    }
+    LOG(SOCK_PROXY, ERROR) << "HTTP: Header length exceeded. Aborting";
+    return false;
+}
+
+bool Conversation::readHeader(std::string_view line, Response& response) {
+    LOG(SOCK_PROXY, DBG3) << "Read header: " << line;
+    std::string_view value = line;
+    if (skip(value, "Content-Length: ")) {
+        if (readNumber(value, response.contentLength))
+            return true;
+        LOG(SOCK_PROXY, ERROR) << "HTTP: Unable to read content length: " << line;
+        return false;
+    }
+    if (skip(value, "Proxy-Authenticate: ")) {
+        LOG(SOCK_PROXY, DBG3) << "HTTP: Proxy auth header found";
+        response.offers.emplace_back(value);
+    }
+    const bool isConnection = skip(value, "Connection: ");
+    if (isConnection || (!response.hasConnection && skip(value, "Proxy-Connection: ")))
+        response.keepAlive = response.major == 1 && response.minor == 0
+                                 ? startsWith(value, "keep-alive", false)
+                                 : !startsWith(value, "close", false);
+    response.hasConnection |= isConnection;
+    return true;
+}
+
+bool Conversation::readRefusal(const Response& response) {
+    if (response.offers.empty()) {
+        LOG(SOCK_PROXY, ERROR)
+            << "HTTP: Proxy requested authentication without specifying supported methods";
+        return false;
+    }
+    m_authRequired = true;
+    if (!m_logon.choose(response.offers)) {
+        LOG(SOCK_PROXY, ERROR)
+            << "HTTP: Proxy requires authentication and no more methods or credentials are "
+               "available";
+        return false;
+    }
+    return skipBody(response);
+}
+
+// Leaves the connection ready for the next request, or closes it.
+bool Conversation::skipBody(const Response& response) {
+    if (!response.keepAlive) {
+        m_socket.reset();
+        return true;
+    }
+    if (response.contentLength > largestBody) {
+        LOG(SOCK_PROXY, ERROR) << "HTTP: Response content more than " << largestBody
+                               << ". Aborting (" << response.contentLength << ")";
+        return false;
+    }
+
+    char buffer[1024];
+    for (uint64_t left = response.contentLength; left > 0;) {
+        const int count = m_socket->read(CTCPSocket::WaitSome, buffer,
+                                         int(std::min<uint64_t>(left, sizeof buffer)), m_error);
+        if (count < 1) {
+            LOG(SOCK_PROXY, ERROR)
+                << "HTTP: Unexpected error draining response content: " << m_error;
+            m_socket.reset();
+            return true;
+        }
+        left -= uint64_t(count);
+    }
+    if (response.contentLength > 0)
+        return true;
+
+    // There may be a body all the same, of a length that nobody has told.
+    uint64_t skipped = 0;
+    int count = 0;
+    while ((count = m_socket->read(CTCPSocket::NoWait, buffer, sizeof buffer, m_error)) > 0) {
+        skipped += uint64_t(count);
+        if (skipped >= largestBody || m_abort)
+            break;
+        AThread::sleep(0, 100);
+    }
+    if (count != 0 || m_error != 0)
+        m_socket.reset();
+    return true;
+}
+
+}  // namespace
+
+std::unique_ptr<CTCPSocket> CProxyHTTPCONNECT::connect(const HostPortPair& destination,
+                                                       const HostPortPair& proxy, int timeoutMs,
+                                                       const AbortFlag& abort) {
+    return Conversation(destination, proxy, credential(), timeoutMs, abort, m_lastError,
+                        m_authRequired)
+        .openTunnel();
+}

@@ -1,0 +1,255 @@
+#include "net/http_connector.h"
+
+#include <gssapi/gssapi.h>
+#include <gtest/gtest.h>
+
+#include "host/test_ntlm.h"
+#include "log/config.h"
+#include "peers/server.h"
+#include "platform/base64.h"
+#include "platform/strings.h"
+#include "security/username_password_credential.h"
+
+namespace {
+
+constexpr const char* granted = "HTTP/1.1 200 OK\r\n\r\n";
+
+std::string refused(const std::string& offer) {
+    return "HTTP/1.1 407 Who is it?\r\nProxy-Authenticate: " + offer +
+           "\r\nContent-Length: 5\r\n\r\nlogon";
+}
+
+std::string headerOf(const std::string& request, const std::string& name) {
+    for (const std::string& line : splitAny(request, "\n")) {
+        if (startsWith(line, name + ": ", true))
+            return line.substr(name.size() + 2);
+    }
+    return {};
+}
+
+// The proxy's end of a logon, which the library judges.
+class Acceptor {
+public:
+    ~Acceptor() {
+        OM_uint32 minor;
+        gss_delete_sec_context(&minor, &m_context, GSS_C_NO_BUFFER);
+    }
+
+    std::string answer(const std::string& scheme, const std::string& request) {
+        const std::string words = headerOf(request, "Proxy-Authorization");
+        if (words.empty())
+            return refused(scheme);
+        std::string token = base64Decode(words.substr(scheme.size() + 1));
+        gss_buffer_desc input{token.size(), token.data()}, output{};
+        OM_uint32 minor;
+        const OM_uint32 major = gss_accept_sec_context(&minor, &m_context, GSS_C_NO_CREDENTIAL,
+                                                       &input, GSS_C_NO_CHANNEL_BINDINGS, nullptr,
+                                                       nullptr, &output, nullptr, nullptr, nullptr);
+        const std::string challenge =
+            base64Encode({static_cast<char*>(output.value), output.length});
+        gss_release_buffer(&minor, &output);
+        if (major == GSS_S_COMPLETE)
+            return granted;
+        return refused(GSS_ERROR(major) ? scheme : scheme + ' ' + challenge);
+    }
+
+private:
+    gss_ctx_id_t m_context = GSS_C_NO_CONTEXT;
+};
+
+class HttpConnector : public testing::Test {
+protected:
+    using Answer = std::function<std::string(const std::string& request)>;
+
+    // The proxy answers each request on a connection, and sends "tunnel" behind a 200.
+    std::unique_ptr<CTCPSocket> connect(std::function<Answer()> makeAnswer, int timeoutMs = 10000) {
+        m_server.reset();
+        m_requests.clear();
+        m_server.emplace([=, this](CTCPSocket& client) {
+            const Answer answer = makeAnswer();
+            for (std::string text; text != granted;) {
+                const std::string request = peers::readHead(client);
+                if (request.empty())
+                    return;
+                m_requests.push_back(request);
+                text = answer(request);
+                peers::send(client, text);
+            }
+            peers::send(client, "tunnel");
+            peers::readAll(client);
+        });
+        m_connector = std::make_unique<CProxyHTTPCONNECT>();
+        m_connector->setCredential(m_credential);
+        auto socket = m_connector->connect({"appliance.example", 443},
+                                           {"127.0.0.1", m_server->port()}, timeoutMs, m_abort);
+        if (socket) {
+            char text[6];
+            int error;
+            EXPECT_EQ(socket->read(CTCPSocket::WaitAll, text, sizeof text, error), 6);
+            EXPECT_EQ(std::string(text, 6), "tunnel");
+            EXPECT_EQ(socket->getTargetHost(), "appliance.example");
+            EXPECT_EQ(socket->getTargetPort(), 443);
+        }
+        return socket;
+    }
+    // The same answer to everybody.
+    std::unique_ptr<CTCPSocket> connect(const std::string& text, int timeoutMs = 10000) {
+        return connect([=] { return [=](const std::string&) { return text; }; }, timeoutMs);
+    }
+    std::unique_ptr<CTCPSocket> connectAs(const std::string& scheme) {
+        return connect([=] {
+            return [=, acceptor = std::make_shared<Acceptor>()](const std::string& request) {
+                return acceptor->answer(scheme, request);
+            };
+        });
+    }
+    static std::shared_ptr<ICredential> user(std::u16string password) {
+        return std::make_shared<UsernamePasswordCredential>(
+            u"corp\\alice",
+            SecureBuffer::fromBytes(password.data(), (password.size() + 1) * sizeof(char16_t)));
+    }
+    size_t requests() {
+        m_server.reset();
+        return m_requests.size();
+    }
+
+    host::TestHost m_machine;
+    host::TestNtlm m_ntlm{m_machine};
+    const tavlo::Capture m_log{tavlo::Category::SOCK_PROXY};
+    std::shared_ptr<ICredential> m_credential;
+    std::unique_ptr<CProxyHTTPCONNECT> m_connector;
+    AbortFlag m_abort = false;
+    std::vector<std::string> m_requests;
+    std::optional<peers::Server> m_server;
+};
+
+TEST_F(HttpConnector, asksForATunnel) {
+    EXPECT_TRUE(connect(granted));
+    EXPECT_FALSE(m_connector->authRequired());
+    ASSERT_EQ(requests(), 1u);
+    EXPECT_EQ(m_requests[0],
+              "CONNECT appliance.example:443 HTTP/1.1\n"
+              "Host: appliance.example\n"
+              "Proxy-Connection: keep-alive\n"
+              "User-Agent: Mozilla/5.0 (compatible; MSIE 9.0; Windows NT 7.1; Olvane)\n"
+              "Content-Length: 0\n");
+}
+
+TEST_F(HttpConnector, logsOnWithTheSecurityPackages) {
+    for (const std::string scheme : {"NTLM", "Negotiate"}) {
+        m_credential = user(u"secret");
+        EXPECT_TRUE(connectAs(scheme)) << scheme;
+        EXPECT_EQ(requests(), 3u) << scheme;
+
+        m_credential = user(u"guess");
+        EXPECT_FALSE(connectAs(scheme)) << scheme;
+        EXPECT_TRUE(m_connector->authRequired()) << scheme;
+        EXPECT_EQ(requests(), 4u) << scheme;  // the last one without words
+    }
+}
+
+TEST_F(HttpConnector, logsOnWithBasic) {
+    const auto proxy = [] {
+        return [](const std::string& request) {
+            const std::string words = headerOf(request, "Proxy-Authorization");
+            return words == "Basic " + base64Encode("corp\\alice:secret") ? granted
+                                                                          : refused("Basic");
+        };
+    };
+    m_credential = user(u"secret");
+    EXPECT_TRUE(connect(proxy));
+    EXPECT_EQ(requests(), 2u);
+
+    m_credential = user(u"guess");
+    EXPECT_FALSE(connect(proxy));
+    EXPECT_TRUE(m_connector->authRequired());
+    EXPECT_EQ(requests(), 2u);
+}
+
+TEST_F(HttpConnector, movesOnToAnotherScheme) {
+    // Empty passwords can't be used with the security packages.
+    m_credential = user(u"");
+    EXPECT_TRUE(connect([] {
+        return [](const std::string& request) {
+            return headerOf(request, "Proxy-Authorization").starts_with("Basic ")
+                       ? granted
+                       : refused("ntlm\r\nproxy-authenticate: BASIC realm=\"all\"");
+        };
+    }));
+    EXPECT_TRUE(m_log.contains("HTTP: Trying 2"));
+    EXPECT_EQ(requests(), 3u);
+}
+
+TEST_F(HttpConnector, connectsAgainWhenTheProxyHasClosed) {
+    m_credential = user(u"secret");
+    const char* const closing[] = {
+        "HTTP/1.0 407 No\r\nProxy-Authenticate: Basic\r\n\r\n",
+        "HTTP/1.1 407 No\r\nProxy-Authenticate: Basic\r\nConnection: close\r\n"
+        "Proxy-Connection: keep-alive\r\n\r\n",
+    };
+    for (const std::string refusal : closing) {
+        std::atomic<int> connections = 0;
+        EXPECT_TRUE(connect([&] {
+            return [&, isFirst = connections++ == 0](const std::string&) {
+                return isFirst ? refusal : granted;
+            };
+        })) << refusal;
+        EXPECT_EQ(connections, 2) << refusal;
+    }
+}
+
+TEST_F(HttpConnector, fails) {
+    const std::string offer = "HTTP/1.1 407 No\r\nProxy-Authenticate: Basic\r\n";
+    const struct {
+        std::string answer;
+        const char* line;
+        bool authRequired = false;
+    } cases[] = {
+        {"FOO\r\n\r\n", "HTTP: Invalid response: FOO"},
+        {"HTTP/1.1 99999999999 OK\r\n\r\n", "HTTP: Invalid response: HTTP/1.1 99999999999 OK"},
+        {"HTTP/0.9 200\r\n\r\n", "HTTP: Unsupported response: HTTP/0.9 200"},
+        {"HTTP/1.1 403 Forbidden\r\n\r\n", "HTTP: Failed response code: 403"},
+        {"HTTP/1.1 200 OK\r\nContent-Length: 5\r\n\r\n", "Invalid proxy!"},
+        {"HTTP/1.1 200 OK\r\nContent-Length: many\r\n\r\n", "HTTP: Unable to read content length"},
+        {"HTTP/1.1 200 " + std::string(1100, 'x'), "HTTP: Error reading response: -1"},
+        {"HTTP/1.1 407 No\r\n\r\n", "without specifying supported methods"},
+        {offer + "\r\n", "HTTP: Basic auth: unsupported credentials", true},
+        {offer + "Content-Length: 32769\r\n\r\n", "HTTP: Response content more than 32768", true},
+        {"", "HTTP: Read EOF"},  // for ever silent
+    };
+    for (const auto& test : cases) {
+        EXPECT_FALSE(connect(test.answer, test.answer.empty() ? 300 : 10000)) << test.line;
+        EXPECT_TRUE(m_log.contains(test.line)) << test.line;
+        EXPECT_EQ(m_connector->authRequired(), test.authRequired) << test.line;
+    }
+    std::string head = "HTTP/1.1 200 OK\r\n";
+    while (head.size() < 5000)
+        head += "X-Filler: " + std::string(500, 'x') + "\r\n";
+    EXPECT_FALSE(connect(head));
+    EXPECT_TRUE(m_log.contains("HTTP: Header length exceeded. Aborting"));
+}
+
+TEST_F(HttpConnector, leavesAProxyThatNeverStopsTalking) {
+    m_credential = user(u"secret");
+    std::atomic<int> connections = 0;
+    peers::Server server([&](CTCPSocket& client) {
+        peers::readHead(client);
+        if (connections++ > 0)
+            return peers::send(client, granted);
+        peers::send(client, "HTTP/1.1 407 No\r\nProxy-Authenticate: Basic\r\n\r\nWho is it?");
+        peers::flood(client);
+    });
+    CProxyHTTPCONNECT connector;
+    connector.setCredential(m_credential);
+    EXPECT_TRUE(connector.connect({"appliance.example", 443}, {"127.0.0.1", server.port()}, 60000,
+                                  m_abort));
+}
+
+TEST_F(HttpConnector, keepsThePasswordOutOfTheLog) {
+    m_credential = user(u"secret");
+    connect(refused("Basic"));
+    EXPECT_FALSE(m_log.contains("secret"));
+    EXPECT_FALSE(m_log.contains(base64Encode("corp\\alice:secret")));
+}
+
+}  // namespace

@@ -1,0 +1,17 @@
+#pragma once
+
+#include <memory>
+
+#include "net/proxy_server.h"
+#include "security/credential.h"
+
+// A route to try: where to, through which proxy, and as whom.
+struct ProxyCandidate {
+    net::ProxyServer proxy;
+    net::HostPortPair destination;
+    std::shared_ptr<ICredential> credential;  // may be empty
+
+    // For sets without repetition. Here host names differ in the case of their letters, and equal
+    // credentials are different ones unless they are the same object.
+    bool operator<(const ProxyCandidate& other) const;
+};

@@ -1,0 +1,136 @@
+#include "net/proxy_config.h"
+
+#include "host/proxy_settings.h"
+#include "log/log.h"
+#include "net/proxy_resolver.h"
+#include "platform/strings.h"
+
+namespace net {
+namespace {
+
+std::vector<std::string> splitNonEmpty(std::string_view text, std::string_view delimiter) {
+    std::vector<std::string> parts = splitAny(text, delimiter);
+    std::erase(parts, "");
+    return parts;
+}
+
+// A line of the log must not show the password of "http://user:password@proxy".
+std::string withoutUsers(const std::string& proxies) {
+    std::vector<std::string> entries = splitAny(proxies, ";");
+    for (std::string& entry : entries) {
+        if (const size_t at = entry.rfind('@'); at != entry.npos)
+            entry.replace(0, at, "****");
+    }
+    return joinStrings(entries, ";");
+}
+
+}  // namespace
+
+ProxyServer* SchemeProxies::slotFor(std::string_view scheme) {
+    const std::pair<std::string_view, ProxyServer*> slots[] = {
+        {"http", &http}, {"https", &https}, {"ftp", &ftp}, {"socks", &socks}};
+    for (const auto& [name, slot] : slots) {
+        if (equalsIgnoreCase(name, scheme))
+            return slot;
+    }
+    return nullptr;
+}
+
+SchemeProxies SchemeProxies::parse(std::string_view text) {
+    SchemeProxies proxies;
+    for (const std::string& entry : splitNonEmpty(text, ";")) {
+        const std::vector<std::string> words = splitNonEmpty(entry, "=");
+        for (size_t i = 0; i + 1 < words.size(); i += 2) {
+            proxies.mode = PerScheme;
+            if (ProxyServer* const slot = proxies.slotFor(trim(words[i])))
+                *slot = ProxyServer::FromString(
+                    words[i + 1], slot == &proxies.socks ? ProxyServer::Socks4 : ProxyServer::Http);
+        }
+        // A word by itself is a proxy for everything, and ends the list.
+        if (words.size() % 2 != 0 && proxies.mode == None) {
+            proxies.mode = Single;
+            proxies.single = ProxyServer::FromString(words.back());
+            break;
+        }
+    }
+    return proxies;
+}
+
+bool ProxyConfigServiceWinHTTP_IE::GetProxyConfig(ProxyConfig* config) {
+    const auto settings = host::userProxySettings();
+    if (!settings) {
+        LOG(SOCK, ERROR) << "WinHttpGetIEProxyConfigForCurrentUser failed: " << settings.code();
+        return false;
+    }
+    if (settings->autoDetect) {
+        LOG(SOCK_PROXY, DBG1) << "WinHTTP proxy configured for auto detection";
+        config->autoDetect = true;
+        if (const auto url = detectPacUrl()) {
+            config->pacUrl = *url;
+            LOG(SOCK_PROXY, DBG1) << "WinHTTP autodeteted PAC URL " << *url;
+        } else {
+            LOG(SOCK_PROXY, ERROR) << "WinHTTP failed to autodetect PAC URL (" << url.code() << ")";
+        }
+    }
+    if (!settings->proxy.empty()) {
+        LOG(SOCK_PROXY, DBG1) << "WinHTTP explicit proxy configured: "
+                              << withoutUsers(settings->proxy);
+        config->proxies = SchemeProxies::parse(settings->proxy);
+    }
+    if (!settings->bypass.empty()) {
+        config->bypassList = settings->bypass;
+        LOG(SOCK_PROXY, DBG1) << "WinHTTP proxy bypass list detected: " << settings->bypass;
+    }
+    if (!settings->pacUrl.empty()) {
+        LOG(SOCK_PROXY, DBG1) << "WinHTTP auto configure URL detected: " << settings->pacUrl;
+        config->pacUrl = settings->pacUrl;
+    }
+    return true;
+}
+
+bool ProxyConfigServiceWinHTTP_Service::GetProxyConfig(ProxyConfig* config) {
+    const auto settings = host::machineProxySettings();
+    if (!settings) {
+        LOGF(SOCK, ERROR, "WinHttpGetDefaultProxyConfiguration failed: %08X", settings.code());
+        return false;
+    }
+    config->autoDetect = true;
+    if (settings->proxy.empty()) {
+        LOG(SOCK_PROXY, DBG1) << "WinHTTP Service configured not to use a proxy";
+        return true;
+    }
+    LOG(SOCK_PROXY, DBG1) << "WinHTTP Service direct proxy detected: "
+                          << withoutUsers(settings->proxy);
+    config->proxies = SchemeProxies::parse(settings->proxy);
+    if (!settings->bypass.empty()) {
+        config->bypassList = settings->bypass;
+        LOG(SOCK_PROXY, DBG1) << "WinHTTP Service proxy bypass detected: " << settings->bypass;
+    }
+    return true;
+}
+
+bool ProxyConfigServiceWinInet::GetProxyConfig(ProxyConfig* config) {
+    const auto settings = host::userProxySettings();
+    if (!settings) {
+        LOGF(SOCK_PROXY, ERROR, "InternetQueryOption failed: %08X", settings.code());
+        return false;
+    }
+    if (settings->autoDetect) {
+        LOG(SOCK_PROXY, DBG1) << "WinINET configured to autodetect";
+        config->autoDetect = true;
+    }
+    if (!settings->pacUrl.empty()) {
+        LOG(SOCK_PROXY, DBG1) << "WinINET configured to use PAC url: " << settings->pacUrl;
+        config->pacUrl = settings->pacUrl;
+    }
+    if (!settings->proxy.empty()) {
+        LOG(SOCK_PROXY, DBG1) << "WinINET configured to use proxy: "
+                              << withoutUsers(settings->proxy);
+        config->proxies = SchemeProxies::parse(settings->proxy);
+    }
+    LOG(SOCK_PROXY, DBG1) << "WinINET configured to use DIRECT";
+    config->bypassList = settings->bypass;
+    return true;
+}
+
+}  // namespace net

@@ -1,0 +1,274 @@
+#include "net/proxy_config_db.h"
+
+#include <algorithm>
+#include <mutex>
+#include <set>
+
+#include "log/log.h"
+#include "net/connect_job.h"
+#include "platform/strings.h"
+#include "platform/utf.h"
+#include "security/secure_text.h"
+#include "security/username_password_credential.h"
+
+using net::HostPortPair;
+using net::ProxyServer;
+
+namespace {
+
+constexpr int currentVersion = 2;
+
+// One for all stores: whoever writes an entry does it in several steps, and two objects may stand
+// for the same file.
+std::recursive_mutex& storeMutex() {
+    static std::recursive_mutex mutex;
+    return mutex;
+}
+
+std::string sectionName(const HostPortPair& destination, ProxyConfigDB::EntryKind kind) {
+    switch (kind) {
+        case ProxyConfigDB::GlobalManual:
+            return "Manual";
+        case ProxyConfigDB::HostManual:
+            return joinSections(destination.ToString(), "Manual");
+        case ProxyConfigDB::LastGood:
+            return joinSections(destination.ToString(), "LastGood");
+        case ProxyConfigDB::Detected:
+            break;
+    }
+    return joinSections(destination.ToString(), "Detected");
+}
+
+bool isSameProxy(const ProxyServer& a, const ProxyServer& b) {
+    return a.scheme == b.scheme && (a.scheme == ProxyServer::Direct || a.hostPort == b.hostPort);
+}
+
+std::shared_ptr<ICredential> makeCredential(std::string_view user, char* password, size_t length) {
+    SecureBuffer buffer = secureUtf8ToWide(password, length);
+    buffer.protect();
+    return std::make_shared<UsernamePasswordCredential>(toWide(user), std::move(buffer));
+}
+
+}  // namespace
+
+ProxyConfigDB::ProxyConfigDB(AConfigDB& store, char protectionLevel)
+    : m_store(store), m_protectionLevel(protectionLevel) {
+    const std::lock_guard lock(storeMutex());
+    const int version = m_store.getInt("version", 1);
+    if (version >= currentVersion)
+        return;
+    LOG(SOCK_PROXY, INFO) << "Migrating proxy configuration: " << version;
+    if (version == 1)
+        migrate();
+    else
+        LOG(SOCK_PROXY, WARNING) << "Unknown/unsupported proxy version: " << version;
+}
+
+std::vector<ProxyConfigEntry> ProxyConfigDB::Get(const HostPortPair& destination,
+                                                 EntryKind kind) const {
+    TRACE(SOCK_PROXY, DBG3, "ProxyConfigDB::Get");
+    const std::lock_guard lock(storeMutex());
+    const std::string section = sectionName(destination, kind);
+    std::vector<std::string> sections = {section};
+    if (kind == Detected) {
+        sections = m_store.listSections(section);
+        for (std::string& name : sections)
+            name = joinSections(section, name);
+    }
+    std::vector<ProxyConfigEntry> entries;
+    for (const std::string& name : sections) {
+        if (auto entry = read(name))
+            entries.push_back(std::move(*entry));
+    }
+    return entries;
+}
+
+void ProxyConfigDB::Add(const HostPortPair& destination, EntryKind kind,
+                        const ProxyConfigEntry& entry) {
+    TRACE(SOCK_PROXY, DBG3, "ProxyConfigDB::Add");
+    const std::lock_guard lock(storeMutex());
+    const std::string section = sectionName(destination, kind);
+    std::vector<ProxyConfigEntry> entries = Get(destination, kind);
+    if (!entries.empty() && entries.back().proxy == entry.proxy && !entries.back().credential &&
+        !entry.credential)
+        return;  // most connections come about like the one before; spare the disk
+    if (kind != Detected)
+        return write(section, entry);
+
+    const size_t count = entries.size();
+    std::erase_if(entries, [&](const auto& old) { return isSameProxy(old.proxy, entry.proxy); });
+    if (entries.size() < count) {
+        entries.push_back(entry);
+        return rewriteDetected(section, entries);
+    }
+    // An entry that can't be read keeps its number.
+    int last = int(count);
+    for (const std::string& name : m_store.listSections(section))
+        last = std::max(last, stringToInt(name));
+    write(joinSections(section, std::to_string(last + 1)), entry);
+}
+
+void ProxyConfigDB::Remove(const HostPortPair& destination, EntryKind kind,
+                           const ProxyServer& proxy) {
+    TRACE(SOCK_PROXY, DBG3, "ProxyConfigDB::Remove");
+    const std::lock_guard lock(storeMutex());
+    std::vector<ProxyConfigEntry> entries = Get(destination, kind);
+    if (std::erase_if(entries, [&](const auto& old) { return isSameProxy(old.proxy, proxy); }))
+        rewriteDetected(sectionName(destination, kind), entries);
+}
+
+std::vector<ProxyCandidate> ProxyConfigDB::buildCandidates(
+    const std::vector<HostPortPair>& destinations) const {
+    std::vector<ProxyCandidate> routes;
+    std::set<ProxyCandidate> known;
+    const auto add = [&](ProxyCandidate route) {
+        if (known.insert(route).second)
+            routes.push_back(std::move(route));
+    };
+    for (const EntryKind kind : {GlobalManual, HostManual, LastGood, Detected}) {
+        for (const HostPortPair& destination : destinations) {
+            for (const ProxyConfigEntry& entry : Get(destination, kind))
+                add({entry.proxy, destination, entry.credential});
+        }
+    }
+    const ProxyServer direct{ProxyServer::Direct, {}};
+    for (const HostPortPair& destination : destinations)
+        add({direct, destination, nullptr});
+    return routes;
+}
+
+void ProxyConfigDB::recordResult(const ProxyCandidate& route, int result) {
+    const std::lock_guard lock(storeMutex());
+    const ProxyConfigEntry entry{route.proxy, route.credential};
+    if (result == net::Connected)
+        Add(route.destination, LastGood, entry);
+    else if (result != net::AuthRequired)
+        return Remove(route.destination, LastGood, route.proxy);
+    Add(route.destination, Detected, entry);
+}
+
+std::optional<ProxyConfigEntry> ProxyConfigDB::read(const std::string& section) const {
+    const std::string text = m_store.getValue("Proxy", {}, section);
+    if (text.empty()) {
+        LOG(SOCK_PROXY, WARNING) << "Proxy settings in " << section << " not found";
+        return {};
+    }
+    LOG(SOCK_PROXY, DBG1) << "Found proxy: " << text << " in " << section;
+    ProxyConfigEntry entry{ProxyServer::FromPacString(text), nullptr};
+    if (entry.proxy.scheme == ProxyServer::Invalid) {
+        LOG(SOCK_PROXY, WARNING) << "Unable to parse proxy: " << text;
+        return {};
+    }
+    const security::SecureBuffer nothing(m_protectionLevel);
+    const auto user = m_store.getSecureValue("ProxyUser", nothing, section).data();
+    if (user.empty())
+        return entry;
+    const std::string_view name(user.data(), user.size());
+    LOG(SOCK_PROXY, DBG1) << "Found proxy username: " << name;
+    auto password = m_store.getSecureValue("ProxyPass", nothing, section).data();
+    if (!password.empty())
+        entry.credential = makeCredential(name, password.data(), password.size());
+    return entry;
+}
+
+void ProxyConfigDB::write(const std::string& section, const ProxyConfigEntry& entry) {
+    const std::string text = entry.proxy.ToPacString();
+    LOG(SOCK_PROXY, DBG1) << "Saving " << text << " to " << section;
+    m_store.deleteSection(section);
+    m_store.setValue("Proxy", text, section);
+
+    const auto credential = toUsernamePasswordCredential(entry.credential);
+    if (!credential || !credential->isValid())
+        return;
+    const auto password = secureWideToUtf8(credential->getPassword());
+    if (password.size() <= 1)  // the NUL
+        return;
+    const std::string user = toUtf8(credential->getUsername());
+    m_store.setSecureValue("ProxyUser", {user.data(), user.size(), m_protectionLevel}, section);
+    m_store.setSecureValue("ProxyPass", {password.data(), password.size() - 1, m_protectionLevel},
+                           section);
+}
+
+void ProxyConfigDB::rewriteDetected(const std::string& section,
+                                    const std::vector<ProxyConfigEntry>& entries) {
+    m_store.deleteSection(section);
+    std::set<ProxyCandidate> written;
+    for (const ProxyConfigEntry& entry : entries) {
+        if (written.insert({entry.proxy, {}, entry.credential}).second)
+            write(joinSections(section, std::to_string(written.size())), entry);
+    }
+}
+
+// The first version had one section for each kind, with the destination in it, and one password for
+// all proxies.
+void ProxyConfigDB::migrate() {
+    std::shared_ptr<ICredential> credential;
+    const std::string user = m_store.getValue("ProxyUser");
+    std::string password = m_store.getValue("ProxyPass");
+    if (!user.empty() && !password.empty())
+        credential = makeCredential(user, password.data(), password.size());
+    else
+        LOG(SOCK_PROXY, DBG1) << "No legacy credentials present";
+
+    const bool isForAll = !m_store.getValue("ProxyMethod", {}, "Manual").empty() &&
+                          m_store.getValue("Address", {}, "Manual").empty();
+    migrateSection("Manual", isForAll ? GlobalManual : HostManual, credential);
+    migrateSection("LastGood", LastGood, credential);
+    for (const std::string& section : m_store.listKeys("Detected"))
+        migrateSection(section, Detected, credential);
+    if (credential) {
+        m_store.deleteValue("ProxyUser");
+        m_store.deleteValue("ProxyPass");
+    }
+    m_store.setInt("version", currentVersion);
+}
+
+void ProxyConfigDB::migrateSection(const std::string& section, EntryKind kind,
+                                   const std::shared_ptr<ICredential>& credential) {
+    const std::string method = m_store.getValue("ProxyMethod", {}, section);
+    if (method.empty()) {
+        LOG(SOCK_PROXY, DBG1) << "Skipping section " << section << ", no proxy method found";
+        return;
+    }
+    LOG(SOCK_PROXY, DBG1) << "Migrating legacy proxy config from " << section;
+    const std::string proxyHost = m_store.getValue("ProxyHost", {}, section);
+    const int proxyPort = m_store.getInt("ProxyPort", 0, section);
+    const std::string host = m_store.getValue("Address", {}, section);
+    const int port = m_store.getInt("Port", 0, section);
+
+    const auto scheme = method == "0"     ? ProxyServer::Direct
+                        : method == "100" ? ProxyServer::Http
+                        : method == "200" ? ProxyServer::Socks4
+                                          : ProxyServer::Invalid;
+    const auto isPort = [](int number) { return number == uint16_t(number); };
+    if (scheme == ProxyServer::Invalid) {
+        LOG(SOCK_PROXY, DBG1) << "Unrecognized proxy method: " << method;
+        return;
+    }
+    if (!isPort(proxyPort)) {
+        LOG(SOCK_PROXY, DBG1) << "Invalid proxy port: " << proxyPort;
+        return;
+    }
+    if (!isPort(port)) {
+        LOG(SOCK_PROXY, DBG1) << "Invalid port: " << port;
+        return;
+    }
+    if (host.empty() && kind != GlobalManual) {
+        LOG(SOCK_PROXY, DBG1) << "Missing host";
+        return;
+    }
+    if (!isValidHostname(host) || !isValidHostname(proxyHost)) {
+        LOG(SOCK_PROXY, DBG1) << "Invalid host: " << host << ", " << proxyHost;
+        return;
+    }
+
+    const ProxyServer proxy{scheme, {proxyHost, uint16_t(proxyPort)}};
+    LOG(SOCK_PROXY, DBG1) << "Found proxy: " << proxy.ToURI();
+    Add({host, uint16_t(port)}, kind, {proxy, credential});
+
+    for (const char* key :
+         {"ProxyMethod", "ProxyHost", "ProxyPort", "Address", "Port", "AuthenticationMethod"})
+        m_store.deleteValue(key, section);
+    if (m_store.listKeys(section).empty())
+        m_store.deleteSection(section);
+}

@@ -1,0 +1,57 @@
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "config/config_db.h"
+#include "net/proxy_candidate.h"
+
+struct ProxyConfigEntry {
+    net::ProxyServer proxy;
+    std::shared_ptr<ICredential> credential;  // may be empty
+};
+
+// The proxies that the agent knows, in a settings store: those that people have entered, the last
+// one that led to a destination, and all that were found for it.
+//
+// Nothing is kept in memory, so objects may come and go. Any number of threads may work on the same
+// store, each with an object of its own: each call is complete in itself. Here the names of proxies
+// ignore the case of letters, and all direct connections are one.
+class ProxyConfigDB {
+public:
+    enum EntryKind {
+        GlobalManual,  // one, for all destinations: whichever is given doesn't matter
+        HostManual,    // one
+        LastGood,      // one
+        Detected,      // any number, the last one added at the end
+    };
+
+    // Brings a store of an earlier version up to date. The level says how passwords are stored
+    // (security/secure_key.h).
+    ProxyConfigDB(AConfigDB& store, char protectionLevel);
+
+    std::vector<ProxyConfigEntry> Get(const net::HostPortPair& destination, EntryKind kind) const;
+    // Replaces the entry with the same proxy, or the only one of its kind.
+    void Add(const net::HostPortPair& destination, EntryKind kind, const ProxyConfigEntry& entry);
+    void Remove(const net::HostPortPair& destination, EntryKind kind,
+                const net::ProxyServer& proxy);
+
+    // All routes worth trying, the most promising first and the direct ones last.
+    std::vector<ProxyCandidate> buildCandidates(
+        const std::vector<net::HostPortPair>& destinations) const;
+    // Learns from an attempt; the result is a net::ConnectResult.
+    void recordResult(const ProxyCandidate& route, int result);
+
+private:
+    std::optional<ProxyConfigEntry> read(const std::string& section) const;
+    void write(const std::string& section, const ProxyConfigEntry& entry);
+    void rewriteDetected(const std::string& section, const std::vector<ProxyConfigEntry>& entries);
+    void migrate();
+    void migrateSection(const std::string& section, EntryKind kind,
+                        const std::shared_ptr<ICredential>& credential);
+
+    AConfigDB& m_store;
+    const char m_protectionLevel;
+};

@@ -1,0 +1,164 @@
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+#include <filesystem>
+#include <fstream>
+#include <sstream>
+#include <thread>
+
+#include "config/ini_file_config_db.h"
+#include "config/registry_config_db.h"
+#include "config/site_settings.h"
+#include "host/files.h"
+#include "host/registry.h"
+#include "host/test_certificates.h"
+#include "host/user.h"
+#include "net/connection_factory.h"
+#include "peers/server.h"
+#include "platform/escaped_text.h"
+
+using net::HostPortPair;
+using net::ProxyServer;
+namespace fs = std::filesystem;
+
+namespace {
+
+const std::string host = "appliance.invalid:443";  // which only the proxy can reach
+
+// Both the test and the process that it starts get them from here.
+void loadSite() {
+    std::ostringstream text;
+    text << std::ifstream(getenv("HARLEN_HOST_ROOT") + std::string("/site")).rdbuf();
+    setSiteSetting("CACERT", text.str());
+}
+
+class Detection : public testing::Test {
+protected:
+    Detection() {
+        m_certificates.make("root", "/CN=Root", {"basicConstraints=critical,CA:TRUE"});
+        m_certificates.make("server", "/CN=Server", {"subjectAltName=DNS:appliance.invalid"},
+                            "root");
+        std::ofstream(m_machine.path() + "site")
+            << escapedVectorToText({m_certificates.der("root")});
+        loadSite();
+        // Root's own settings don't count, so another user sits before the machine.
+        const ::host::User user = ::host::userOf(geteuid() == 0 ? 1 : geteuid());
+        m_machine.set({{"consoleSession", 2}, {"sessions", {{{"id", 2}, {"user", user.name}}}}});
+        const ::host::ActingAs asUser(user);
+        ::host::RegistryKey::open(::host::Hive::CurrentUser,
+                                  R"(Software\Microsoft\Windows\CurrentVersion\Internet Settings)",
+                                  ::host::Open::Create)
+            ->setValue("AutoConfigURL",
+                       {1, "http://127.0.0.1:" + std::to_string(m_scripts.port()) + "/proxy.pac"});
+        m_dataFolder = ::host::folder(::host::Folder::UserData);
+    }
+    ~Detection() override { clearSiteSettings(); }
+
+    // A proxy with the appliance behind it.
+    void serve(CTCPSocket& client) const {
+        if (!peers::readHead(client).starts_with("CONNECT " + host))
+            return;
+        peers::send(client, "HTTP/1.1 200 OK\r\n\r\n");
+        const auto secure = peers::startTLS(client, peers::identity(m_certificates, "server"));
+        const std::string ping = peers::readHead(*secure);
+        const size_t id = ping.find("X-Request-Id: ");
+        if (id != ping.npos)
+            peers::send(*secure, "HTTP/1.1 200 OK\r\n" + ping.substr(id, ping.find('\n', id) - id) +
+                                     "\r\n\r\n");
+    }
+    void serveScript(CTCPSocket& client) const {
+        peers::readHead(client);
+        peers::send(client, "HTTP/1.1 200 OK\r\n\r\nfunction FindProxyForURL() { return 'PROXY " +
+                                proxy() + "'; }");
+    }
+    std::string proxy() const { return "127.0.0.1:" + std::to_string(m_proxy.port()); }
+
+    ::host::TestHost m_machine;
+    const ::host::TestCertificates m_certificates{m_machine};
+    peers::Server m_proxy{[this](CTCPSocket& client) { serve(client); }};
+    peers::Server m_scripts{[this](CTCPSocket& client) { serveScript(client); }};
+    std::string m_dataFolder;  // of that user
+    CINIFileConfigDB m_store{m_machine.path() + "proxy.ini"};
+    CConnectionFactory m_factory{m_store, "Proxy", nullptr, 's'};
+};
+
+TEST_F(Detection, findsInAnotherProcessWhatAUsersScriptNames) {
+    ASSERT_TRUE(m_factory.proxyDetect({host}, 60, true));
+    const auto found = m_factory.getLastGoodProxy({"appliance.invalid", 443});
+    ASSERT_TRUE(found);
+    EXPECT_EQ(found->proxy.ToURI(), proxy());
+    EXPECT_NE(m_store.getValue("connectSuccess", {}, "Proxy\\ConnectionEvents\\" + host), "");
+    EXPECT_TRUE(fs::is_empty(m_dataFolder));
+}
+
+TEST_F(Detection, failsWhereThereIsNoWay) {
+    EXPECT_FALSE(m_factory.proxyDetect({"other.invalid:1"}, 60, true));
+    EXPECT_FALSE(m_factory.getLastGoodProxy({"other.invalid", 1}));
+}
+
+TEST_F(Detection, isDoneWhenNoProcessStarts) {
+    m_machine.set({{"fail", {{"process.start", 1260}}}});
+    EXPECT_TRUE(m_factory.proxyDetect({host}, 60, true));
+    EXPECT_FALSE(m_factory.getLastGoodProxy({"appliance.invalid", 443}));
+}
+
+TEST_F(Detection, followsNoLinkThatTheUserCouldntFollowHimself) {
+    if (geteuid() != 0)
+        GTEST_SKIP() << "needs root to have more rights than the user";
+    const std::string secret = m_machine.path() + "secret";
+    const std::string text =
+        "[Proxy]\ndetectResult=1\n[Proxy\\" + host + "\\LastGood]\nProxy=PROXY secret:1\n";
+    ASSERT_EQ(::host::replaceFile(secret, text, ::host::AccessRule::ownerOnly()), 0u);
+    std::thread user([&] {
+        fs::create_symlink(secret, m_machine.path() + "link");
+        while (true) {
+            for (const auto& file : fs::directory_iterator(m_dataFolder)) {
+                if (file.path().filename().string().starts_with("pd-"))
+                    return fs::rename(m_machine.path() + "link", file);
+            }
+        }
+    });
+    EXPECT_TRUE(m_factory.proxyDetect({host}, 1, true));
+    user.join();
+    EXPECT_FALSE(m_factory.getLastGoodProxy({"appliance.invalid", 443}));
+    std::ostringstream now;
+    now << std::ifstream(secret).rdbuf();
+    EXPECT_EQ(now.str(), text);
+    EXPECT_TRUE(fs::is_empty(m_dataFolder));
+}
+
+// With this protection nobody could read what another process stores, so none is started.
+TEST_F(Detection, yieldsToThePrescribedProxy) {
+    CConnectionFactory factory(m_store, "Proxy", nullptr, 'u');
+    EXPECT_FALSE(factory.proxyDetect({host}, 60, true));
+
+    CRegistryConfigDB prescribed(::host::Hive::LocalMachine, "Software\\Kestrim\\proxy",
+                                 CRegistryConfigDB::Writable);
+    const struct {
+        const char *host, *port;
+        bool isUsed;
+        const char* proxy;
+    } cases[] = {
+        {"p", "8080", true, "p:8080"},
+        {"q", "", false, "p:8080"},
+        {"http://q/", "1", false, "p:8080"},
+        {"q", "none", true, ""},  // port 0
+    };
+    for (const auto& test : cases) {
+        prescribed.setValue("host", test.host);
+        prescribed.setValue("port", test.port);
+        EXPECT_EQ(factory.proxyDetect({host}, 60, true), test.isUsed) << test.host;
+        const auto manual = factory.manualProxyConfiguration();
+        EXPECT_EQ(manual ? manual->proxy.ToURI() : "", test.proxy) << test.port;
+    }
+}
+
+}  // namespace
+
+int main(int count, char** arguments) {
+    if (CCmdLineArgs::current().size() > 2)
+        loadSite();
+    CConnectionFactory::main_hook(CCmdLineArgs::current(), nullptr);
+    testing::InitGoogleTest(&count, arguments);
+    return RUN_ALL_TESTS();
+}

@@ -1,0 +1,176 @@
+#include "net/proxy_gathering.h"
+
+#include <algorithm>
+#include <map>
+#include <set>
+
+#include "log/log.h"
+#include "net/firefox_proxies.h"
+#include "net/mdns_proxies.h"
+#include "net/proxy_config.h"
+#include "net/proxy_resolver.h"
+#include "net/user_proxies.h"
+#include "platform/environment.h"
+#include "platform/environment_user.h"
+#include "platform/strings.h"
+#include "runtime/thread.h"
+
+using net::HostPortPair;
+using net::ProxyServer;
+
+namespace {
+
+using KnownRoutes = std::set<ProxyCandidate>;
+
+void append(net::ProxyConfigServices& services, const net::ProxyConfigServices& more) {
+    services.insert(services.end(), more.begin(), more.end());
+}
+
+// For the service.
+net::ProxyConfigServices SystemProxyConfigServices() {
+    TRACE(SOCK_PROXY, DBG1, "net::ProxyDetect::SystemProxyConfigServices");
+    net::ProxyConfigServices services = {
+        std::make_shared<net::ProxyConfigServiceWinHTTP_Service>()};
+    append(services, net::proxiesOfAllUsers());
+    append(services, net::mdnsProxies());
+    return services;
+}
+
+net::ProxyConfigServices UserProxyConfigServices() {
+    TRACE(SOCK_PROXY, DBG1, "net::ProxyDetect::UserProxyConfigServices");
+    net::ProxyConfigServices services = {std::make_shared<net::ProxyConfigServiceWinHTTP_IE>()};
+    append(services, net::mdnsProxies());
+    append(services, net::firefoxProxies());
+    return services;
+}
+
+// For whoever runs while somebody is logged on.
+net::ProxyConfigServices InteractiveProxyConfigServices() {
+    TRACE(SOCK_PROXY, DBG1, "net::ProxyDetect::InteractiveProxyConfigServices");
+    return {std::make_shared<net::ProxyConfigServiceWinInet>()};
+}
+
+bool isBypassed(const std::string& bypassList, const HostPortPair& destination) {
+    const std::string host = toLower(destination.host());
+    return std::ranges::any_of(splitAny(bypassList, ";"), [&](const std::string& entry) {
+        return wildcardMatch(toLower(entry), host);
+    });
+}
+
+// What the scripts' thread works on. It keeps that alive when nobody waits for it any more.
+struct ScriptRun {
+    std::vector<HostPortPair> destinations;
+    std::vector<std::string> pacUrls;
+    KnownRoutes known;
+    std::vector<ProxyCandidate> found;
+    AbortFlag abort = false;
+
+    void run() {
+        net::ProxyResolver resolver(abort);
+        for (const std::string& url : pacUrls) {
+            LOG(SOCK_PROXY, DBG1) << "Attempting proxy url: " << url;
+            resolver.SetPacURL(url);
+            // One that can't tell a destination's proxies isn't asked for the others.
+            std::ranges::all_of(destinations, [&](const HostPortPair& destination) {
+                LOG(SOCK_PROXY, DBG1) << "Looking up proxies for " << destination.ToString();
+                return ask(resolver, url, destination, "https") &&
+                       ask(resolver, url, destination, "http");
+            });
+        }
+    }
+
+    bool ask(net::ProxyResolver& resolver, const std::string& url, const HostPortPair& destination,
+             const std::string& scheme) {
+        const auto proxies =
+            abort ? std::nullopt : resolver.GetProxyForURL(scheme, destination, {});
+        if (!proxies) {
+            LOG(SOCK_PROXY, DBG1) << "Unable to resolve proxies for " << destination.ToString()
+                                  << " via " << url << " for " << toUpper(scheme);
+            return false;
+        }
+        for (const ProxyServer& proxy : *proxies) {
+            ProxyCandidate route{proxy, destination, {}};
+            if (known.insert(route).second)
+                found.push_back(std::move(route));
+        }
+        return true;
+    }
+};
+
+}  // namespace
+
+void GetProxyConfig(const std::vector<HostPortPair>& destinations, GatheredRoutes& gathered) {
+    TRACE(SOCK_PROXY, DBG3, "`anonymous-namespace'::GetProxyConfig");
+    net::ProxyConfigServices services =
+        CEnvironment::IsElevated() ? SystemProxyConfigServices() : UserProxyConfigServices();
+    LOG(SOCK_PROXY, DBG1) << "Configured proxies found: " << services.size();
+    if (CEnvironmentUser::IsUserLoggedIn())
+        append(services, InteractiveProxyConfigServices());
+
+    std::vector<ProxyServer> proxies;
+    std::map<std::string, std::string> bypassLists;  // by the proxy's URI
+    for (const auto& service : services) {
+        net::ProxyConfig config;
+        if (!service->GetProxyConfig(&config))
+            continue;
+        if (config.autoDetect) {
+            LOG(SOCK_PROXY, DBG3) << "Found auto-configure proxy";
+            gathered.autoDetect = true;
+        }
+        if (!config.pacUrl.empty()) {
+            LOG(SOCK_PROXY, DBG3) << "Found PAC URL " << config.pacUrl;
+            if (std::ranges::count(gathered.pacUrls, config.pacUrl) == 0)
+                gathered.pacUrls.push_back(config.pacUrl);
+        }
+        const net::SchemeProxies& own = config.proxies;
+        for (const ProxyServer& proxy : {own.single, own.http, own.https, own.ftp, own.socks}) {
+            if (proxy.scheme == ProxyServer::Invalid)
+                continue;
+            proxies.push_back(proxy);
+            if (!config.bypassList.empty())
+                bypassLists[proxy.ToURI()] = config.bypassList;
+        }
+    }
+    proxies.push_back({ProxyServer::Direct, {}});
+
+    KnownRoutes known(gathered.routes.begin(), gathered.routes.end());
+    for (const HostPortPair& destination : destinations) {
+        for (const ProxyServer& proxy : proxies) {
+            const auto bypassList = bypassLists.find(proxy.ToURI());
+            if (bypassList != bypassLists.end() && isBypassed(bypassList->second, destination)) {
+                LOG(SOCK_PROXY, DBG2) << "Bypassing proxy server [" << proxy.ToURI()
+                                      << "] for host [" << destination.ToString() << "]";
+                continue;
+            }
+            ProxyCandidate route{proxy, destination, {}};
+            if (known.insert(route).second)
+                gathered.routes.push_back(std::move(route));
+        }
+    }
+}
+
+std::vector<ProxyCandidate> resolveProxyScripts(const std::vector<HostPortPair>& destinations,
+                                                const GatheredRoutes& gathered, host::Wait wait) {
+    const auto run = std::make_shared<ScriptRun>();
+    run->destinations = destinations;
+    run->pacUrls = gathered.pacUrls;
+    run->known = {gathered.routes.begin(), gathered.routes.end()};
+    if (run->pacUrls.empty() && gathered.autoDetect)
+        run->pacUrls = {"http://wpad/wpad.dat"};
+    if (run->pacUrls.empty())
+        return {};
+
+    constexpr int patience = 500;  // ms. Only looking up a name takes longer to notice the flag.
+    CThread thread;
+    thread.start("pac_thread", [run] { run->run(); });
+    const host::Waiting waiting(wait);
+    while (!thread.wait(int(waiting.slice().count()))) {
+        if (!waiting.over())
+            continue;
+        run->abort = true;
+        if (!thread.wait(patience))
+            thread.abandon();
+        return {};
+    }
+    return std::move(run->found);
+}

@@ -1,0 +1,131 @@
+#include "net/proxy_gathering.h"
+
+#include <gtest/gtest.h>
+
+#include "config/site_settings.h"
+#include "host/registry.h"
+#include "host/test_network.h"
+#include "peers/server.h"
+
+using namespace std::chrono_literals;
+using net::ProxyServer;
+
+namespace {
+
+using Texts = std::vector<std::string>;
+
+Texts describe(const std::vector<ProxyCandidate>& routes) {
+    Texts texts;
+    for (const ProxyCandidate& route : routes)
+        texts.push_back(route.proxy.ToURI() + " > " + route.destination.ToString());
+    return texts;
+}
+
+class Gathering : public testing::Test {
+protected:
+    static void enter(const std::string& software, const std::string& name,
+                      const std::string& text) {
+        host::RegistryKey::open(host::Hive::CurrentUser,
+                                software + R"(\Microsoft\Windows\CurrentVersion\Internet Settings)",
+                                host::Open::Create)
+            ->setValue(name, {1, text});
+    }
+
+    Texts resolve(const Texts& paths, host::Wait wait = {-1ms}) const {
+        GatheredRoutes gathered;
+        gathered.routes = {{ProxyServer::FromString("known:1"), {"a.example", 443}, nullptr}};
+        for (const std::string& path : paths)
+            gathered.pacUrls.push_back("http://127.0.0.1:" + std::to_string(m_server.port()) + "/" +
+                                       path);
+        return describe(
+            resolveProxyScripts({{"a.example", 443}, {"b.example", 443}}, gathered, wait));
+    }
+
+    static void serve(CTCPSocket& client) {
+        const std::string head = peers::readHead(client);
+        const std::string path = head.substr(5, head.find(' ', 5) - 5);
+        const std::string ok = "HTTP/1.1 200 OK\r\n\r\n";
+        if (path == "good")
+            peers::send(client, ok + "function FindProxyForURL(url, host) { return 'PROXY known:1; "
+                                     "PROXY ' + host[0] + '; SOCKS ' + url.split(':')[0]; }");
+        else if (path == "direct")
+            peers::send(client, ok + "function FindProxyForURL() {}");
+        else if (path == "half")
+            peers::send(
+                client,
+                ok + "function FindProxyForURL(u, h) { return h[0] == 'a' ? 'PROXY a' : 1; }");
+        else if (path == "moved")
+            peers::send(client, "HTTP/1.1 302 Found\r\nLocation: /direct\r\n\r\n");
+        else if (path == "loop")
+            peers::send(client, ok + "for (;;) {}");
+        else if (path == "logon")
+            peers::send(client, "HTTP/1.1 401 Who?\r\nContent-Length: 0\r\n\r\n");
+        else if (path == "endless") {
+            peers::send(client, ok);
+            peers::flood(client);
+        } else if (path == "silent")
+            peers::stall(client);
+        else
+            peers::send(client, "nonsense");
+    }
+
+    host::TestHost m_machine;
+    host::TestNetwork m_network;  // has no address that anybody could ask
+    peers::Server m_server{serve};
+};
+
+TEST_F(Gathering, asksThoseWhoMayKnow) {
+    enter("Software", "AutoConfigURL", "http://pac/");
+    enter("Software", "ProxyEnable", "1");
+    enter("Software", "ProxyServer", "http=p:1;https=q:2");
+    enter("Software", "ProxyOverride", "x;*.Example.com");
+    m_machine.set({{"elevated", false},
+                   {"consoleSession", 2},
+                   {"sessions", {{{"id", 2}, {"user", "root"}}}}});
+    const std::vector<net::HostPortPair> destinations = {{"WWW.example.com", 443}, {"other", 443}};
+    const Texts routes = {"direct:// > WWW.example.com:443", "p:1 > other:443", "q:2 > other:443",
+                          "direct:// > other:443"};
+
+    GatheredRoutes asUser;
+    GetProxyConfig(destinations, asUser);
+    EXPECT_EQ(describe(asUser.routes), routes);
+    EXPECT_EQ(asUser.pacUrls, Texts{"http://pac/"});
+    EXPECT_FALSE(asUser.autoDetect);
+
+    m_machine.set({{"elevated", true}});
+    GatheredRoutes asService;
+    asService.routes = {{{ProxyServer::Direct, {}}, destinations[0], nullptr}};
+    GetProxyConfig(destinations, asService);
+    EXPECT_EQ(describe(asService.routes), routes);
+    EXPECT_EQ(asService.pacUrls, Texts{"http://pac/"});
+    EXPECT_TRUE(asService.autoDetect);
+}
+
+TEST_F(Gathering, runsScripts) {
+    const Texts good = {"a:80 > a.example:443",
+                        "socks4://https:1080 > a.example:443",
+                        "socks4://http:1080 > a.example:443",
+                        "known:1 > b.example:443",
+                        "b:80 > b.example:443",
+                        "socks4://https:1080 > b.example:443",
+                        "socks4://http:1080 > b.example:443"};
+    const Texts direct = {"direct:// > a.example:443", "direct:// > b.example:443"};
+    EXPECT_EQ(resolve({"good"}), good);
+    EXPECT_EQ(resolve({"half", "direct", "half"}),
+              (Texts{"a:80 > a.example:443", direct[0], direct[1]}));
+    EXPECT_EQ(resolve({"moved"}), direct);
+    // Bad ones don't harm the others.
+    EXPECT_EQ(resolve({"nonsense", "logon", "endless", "loop", "good"}), good);
+    EXPECT_EQ(resolve({}), Texts());
+}
+
+TEST_F(Gathering, doesntWaitForScriptsLongerThanAllowed) {
+    for (const std::string path : {"silent", "loop"}) {
+        EXPECT_EQ(resolve({"direct", path}, {1s}), Texts());
+        const host::AbortFlag abort = true;
+        EXPECT_EQ(resolve({path}, {-1ms, &abort}), Texts());
+    }
+    EXPECT_TRUE(host::childrenOf(getpid()).empty());
+}
+
+}  // namespace

@@ -1,0 +1,153 @@
+#include "net/proxy_logon.h"
+
+#include "log/log.h"
+#include "net/gss/sspi_exception.h"
+#include "net/gss/sspi_manager.h"
+#include "platform/base64.h"
+#include "platform/strings.h"
+#include "platform/utf.h"
+#include "security/secure_text.h"
+#include "security/username_password_credential.h"
+
+using security::WipedVector;
+
+namespace {
+
+using Scheme = ProxyLogon::Scheme;
+
+constexpr std::pair<Scheme, std::string_view> schemeNames[] = {
+    {ProxyLogon::Negotiate, "Negotiate"},
+    {ProxyLogon::NTLM, "NTLM"},
+    {ProxyLogon::Basic, "Basic"},
+};
+
+std::string_view schemeName(Scheme scheme) {
+    for (const auto& [known, name] : schemeNames) {
+        if (known == scheme)
+            return name;
+    }
+    return {};
+}
+
+Scheme nextScheme(Scheme failed, unsigned offered) {
+    for (const auto& [scheme, name] : schemeNames) {
+        if (scheme > failed && offered & scheme)
+            return scheme;
+    }
+    return ProxyLogon::None;
+}
+
+void append(WipedVector<char>& secret, std::string_view text) {
+    secret.insert(secret.end(), text.begin(), text.end());
+}
+
+}  // namespace
+
+void ProxyLogon::moveTo(Scheme scheme) {
+    m_scheme = scheme;
+    m_context.reset();
+}
+
+bool ProxyLogon::choose(const std::vector<std::string>& offers) {
+    m_offered = None;
+    m_challenges.clear();
+    for (const std::string& offer : offers) {
+        for (const auto& [scheme, name] : schemeNames) {
+            if (startsWith(offer, name, false)) {
+                m_offered |= scheme;
+                m_challenges[scheme] = trimLeft(std::string_view(offer).substr(name.size()));
+            }
+        }
+    }
+
+    if (!(m_offered & m_scheme)) {
+        LOG(SOCK_PROXY, DBG3) << "HTTP: Proxy no longer supports " << int(m_scheme);
+        moveTo(nextScheme(m_scheme, m_offered));
+        LOG(SOCK_PROXY, DBG3) << "HTTP: Trying " << int(m_scheme);
+    }
+    while (m_scheme & m_failed)
+        moveTo(nextScheme(m_scheme, m_offered));
+    return m_scheme != None;
+}
+
+bool ProxyLogon::answer(WipedVector<char>& authorization) {
+    if (m_scheme == Basic || !m_credential)
+        return answerBasic(authorization);
+    std::string token;
+    try {
+        token = nextToken();
+    } catch (const GSS::SSPIException& error) {
+        LOG(SOCK_PROXY, ERROR) << "HTTP: Authentication failure: " << error.what();
+    }
+    if (token.empty()) {
+        giveUp();
+        return true;
+    }
+    append(authorization, schemeName(m_scheme));
+    append(authorization, " ");
+    append(authorization, base64Encode(token));
+    return true;
+}
+
+std::string ProxyLogon::nextToken() {
+    if (!m_context) {
+        const GSS::OID mechanism = m_scheme == NTLM ? GSS::mechNTLM() : GSS::mechSPNEGO();
+        m_context = std::make_unique<GSS::SSPIContext>(
+            GSS::SSPIManager().createCredential(GSS::InitiateOnly, m_credential, mechanism),
+            GSS::SSPIName(m_target, GSS::nameTypeHostBasedService()), mechanism);
+    }
+    const std::string& challenge = m_challenges[m_scheme];
+    const std::string input = base64Decode(challenge);
+    const bool isReadable = !input.empty() || challenge.empty();
+    return isReadable && !m_context->isEstablished() ? m_context->initSecContext(input) : "";
+}
+
+bool ProxyLogon::answerBasic(WipedVector<char>& authorization) {
+    const auto user = toUsernamePasswordCredential(m_credential);
+    if (!user || user->getUsername().empty()) {
+        LOG(SOCK_PROXY, ERROR) << "HTTP: Basic auth: unsupported credentials";
+        return false;
+    }
+    WipedVector<char> clear;
+    append(clear, toUtf8(user->getUsername()) + ':');
+    const WipedVector<char> password = secureWideToUtf8(user->getPassword());
+    if (!password.empty())
+        append(clear, {password.data(), password.size() - 1});
+
+    std::string encoded = base64Encode({clear.data(), clear.size()});
+    append(authorization, "Basic ");
+    append(authorization, encoded);
+    host::wipe(encoded.data(), encoded.size());
+    giveUp();  // it has nothing else to say
+    return true;
+}
+
+bool ProxyLogon::finish(const std::vector<std::string>& offers) {
+    if (m_scheme != Negotiate || !m_context || m_context->isEstablished())
+        return true;
+    if (offers.empty()) {
+        LOG(SOCK_PROXY, ERROR) << "HTTP: Negotiating SPNEGO and final leg missing.";
+        moveTo(nextScheme(m_scheme, m_offered));
+        return false;
+    }
+
+    constexpr std::string_view prefix = "Negotiate ";
+    std::string token;
+    for (const std::string& offer : offers) {
+        if (startsWith(offer, prefix, false)) {
+            token = base64Decode(std::string_view(offer).substr(prefix.size()));
+            break;
+        }
+    }
+    try {
+        if (!token.empty() && m_context->initSecContext(token).empty() &&
+            m_context->isEstablished())
+            return true;
+    } catch (const GSS::SSPIException& error) {
+        LOG(SOCK_PROXY, ERROR) << "HTTP: SPNEGO exception: " << error.what();
+    }
+    LOG(SOCK_PROXY, ERROR) << "HTTP: Unable to complete final SPNEGO leg";
+    giveUp();
+    moveTo(nextScheme(m_scheme, m_offered));
+    return false;
+}

@@ -1,0 +1,52 @@
+#pragma once
+
+#include <map>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "net/gss/sspi_context.h"
+#include "security/credential.h"
+#include "security/wiped.h"
+
+// The words with which we log on to an HTTP proxy. It says what it accepts in the values of its
+// "Proxy-Authenticate" headers; ours go into "Proxy-Authorization".
+//
+// Schemes are tried in the order below, each until it has nothing more to say. A logon may take
+// several requests, and so this object lives as long as the conversation with the proxy.
+class ProxyLogon {
+public:
+    enum Scheme : unsigned { None = 0, Negotiate = 1, NTLM = 2, Basic = 4 };
+
+    ProxyLogon(std::shared_ptr<ICredential> credential, const std::string& proxyHost)
+        : m_credential(std::move(credential)), m_target("HTTP/" + proxyHost) {}
+
+    // Finds the scheme to go on with after a refusal. False when none is left.
+    bool choose(const std::vector<std::string>& offers);
+
+    // The next words, which may be none. False when the credential is of no use.
+    bool answer(security::WipedVector<char>& authorization);
+
+    // When the proxy has let us in. False when it has failed to end the exchange properly: then
+    // begin again on another connection, if there is a scheme().
+    bool finish(const std::vector<std::string>& offers);
+
+    Scheme scheme() const { return m_scheme; }
+
+private:
+    void moveTo(Scheme scheme);
+    void giveUp() {
+        m_failed |= m_scheme;
+        m_context.reset();
+    }
+    std::string nextToken();
+    bool answerBasic(security::WipedVector<char>& authorization);
+
+    const std::shared_ptr<ICredential> m_credential;
+    const std::string m_target;
+    Scheme m_scheme = Negotiate;
+    unsigned m_offered = None, m_failed = None;   // sets of schemes
+    std::map<Scheme, std::string> m_challenges;   // of the last refusal
+    std::unique_ptr<GSS::SSPIContext> m_context;  // of the current scheme
+};

@@ -1,0 +1,151 @@
+#include "net/proxy_resolver.h"
+
+#include "host/pac.h"
+#include "host/proxy_settings.h"
+#include "log/log.h"
+#include "net/socket_watch.h"
+#include "platform/strings.h"
+#include "platform/uri.h"
+#include "runtime/clocks.h"
+#include "socket/http_request.h"
+#include "socket/tls_socket.h"
+
+namespace net {
+namespace {
+
+enum : host::ErrorCode {
+    TimedOut = 12002,
+    LogonWanted = 12015,
+    NotFetched = 12167,
+    HelperFailed = 12178,
+    NothingDiscovered = 12180,
+};
+
+constexpr int connectTimeout = 10000, exchangeTimeout = 10000;  // ms
+constexpr size_t largestScript = 1 << 20;
+constexpr int mostRedirections = 5;
+
+struct Page {
+    unsigned status;
+    std::string location;
+    std::string body;
+};
+
+std::string authorityOf(const uri& address) {
+    const std::string port = address.port.value_or("");
+    return address.host.value_or("") + (port.empty() ? "" : ":" + port);
+}
+
+// Throws std::exception when there is no complete answer.
+Page get(const uri& address, const AbortFlag& abort) {
+    const bool useTLS = equalsIgnoreCase(address.scheme, "https");
+    if (!useTLS && !equalsIgnoreCase(address.scheme, "http"))
+        throw std::runtime_error("unsupported scheme " + address.scheme);
+    const std::string authority = authorityOf(address);
+    const bool hasPort = !address.port.value_or("").empty();
+    const auto server = parseHostPortPair(authority + (hasPort ? "" : useTLS ? ":443" : ":80"));
+    if (!server)
+        throw std::runtime_error("bad address " + authority);
+
+    auto socket = std::make_unique<CTCPSocket>();
+    if (!socket->connect(server->host(), server->port(), connectTimeout, &abort))
+        throw std::runtime_error("no connection to " + authority);
+    const SocketWatch watch(*socket, exchangeTimeout, abort);
+    if (useTLS) {
+        auto secure = std::make_unique<CTCPSSLClientSocket>();
+        secure->adoptConnection(*socket);
+        if (!secure->isVerified())
+            throw std::runtime_error("not verified: " + authority);
+        socket = std::move(secure);
+    }
+
+    CHTTPRequest request(
+        authority, CHTTPRequest::Get11,
+        (address.path.empty() ? "/" : address.path) + (address.query ? "?" + *address.query : ""));
+    CHTTPResponse response = request.beginResponse(CTCPStream(socket.get()));
+    while (!response.dataReceived(CHTTPResponse::BodyRead)) {
+        response.checkForData(250);
+        if (response.getBody().size() > largestScript)
+            throw std::runtime_error("script too large");
+    }
+    return {response.getStatusCode(), response.getHeader("Location"), response.getBody()};
+}
+
+host::Result<std::string> fetch(std::string url, const AbortFlag& abort) {
+    const clocks::Deadline deadline(connectTimeout);
+    try {
+        for (int i = 0; i <= mostRedirections; ++i) {
+            const uri address(url);
+            Page page = get(address, abort);
+            if (page.status == 200)
+                return std::move(page.body);
+            if (page.status == 401)
+                return host::Failure{LogonWanted};
+            if (page.status / 100 != 3)
+                break;
+            const bool isHere = page.location.starts_with('/');
+            url = (isHere ? address.scheme + "://" + authorityOf(address) : "") + page.location;
+        }
+        LOG(SOCK_PROXY, ERROR) << "No proxy script at " << url;
+    } catch (const std::exception& error) {
+        LOG(SOCK_PROXY, ERROR) << "Unable to fetch the proxy script: " << error.what();
+    }
+    return host::Failure{deadline.isPassed() ? TimedOut : NotFetched};
+}
+
+}  // namespace
+
+void ProxyResolver::SetPacURL(const std::string& url) {
+    m_pacUrl = url;
+    m_script.reset();
+}
+
+host::Result<std::string> ProxyResolver::evaluate(const std::string& url, const std::string& host) {
+    if (!m_script) {
+        auto script = fetch(m_pacUrl, m_abort);
+        if (!script)
+            return script;
+        m_script = *std::move(script);
+    }
+    auto answer =
+        host::evaluatePac(*m_script, url, host, {std::chrono::milliseconds(-1), &m_abort});
+    if (answer.code() == TimedOut || answer.code() == HelperFailed)
+        m_script.reset();
+    return answer;
+}
+
+std::optional<ProxyServerList> ProxyResolver::GetProxyForURL(const std::string& scheme,
+                                                             const HostPortPair& destination,
+                                                             const std::string& path) {
+    TRACE(SOCK_PROXY, DBG3, "net::ProxyResolverWinHTTP::GetProxyForURL");
+    LOG(SOCK_PROXY, DBG1) << "Processing PAC URL: " << m_pacUrl;
+    const auto answer =
+        evaluate(scheme + "://" + destination.ToString() + path, destination.host());
+    if (!answer) {
+        if (answer.code() == LogonWanted)
+            LOG(SOCK_PROXY, DBG1) << "PAC URL requires authentication";
+        LOG(SOCK_PROXY, ERROR) << "WinHttpGetProxyForURL failed: " << answer.code();
+        return {};
+    }
+    if (answer->empty()) {
+        LOG(SOCK_PROXY, DBG1) << "No proxy declared";
+        return ProxyServerList{{ProxyServer::Direct, {}}};
+    }
+    LOG(SOCK_PROXY, DBG1) << "Named proxy declared: " << *answer;
+    ProxyServerList proxies;
+    for (const std::string& entry : splitAny(*answer, ";"))
+        proxies.push_back(ProxyServer::FromString(entry));
+    std::erase(proxies, ProxyServer());
+    return proxies;
+}
+
+host::Result<std::string> detectPacUrl() {
+    for (const std::string& candidate : host::pacCandidates()) {
+        const std::string host = uri(candidate).host.value_or("");
+        if (!AddressList::lookup(host, AddressList::defaultFamily()).addresses.empty())
+            return candidate;
+    }
+    return host::Failure{NothingDiscovered};
+}
+
+}  // namespace net

@@ -1,0 +1,42 @@
+#pragma once
+
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "host/error.h"
+#include "net/proxy_server.h"
+#include "socket/socket.h"
+
+namespace net {
+
+using ProxyServerList = std::vector<ProxyServer>;
+
+// Asks a proxy script which way an URL should go. The script is fetched for the first question, and
+// again after one that took too long.
+//
+// A question may take half a minute, and the name of a dead server longer than that. Once the flag
+// is set the others return within a quarter second.
+class ProxyResolver {
+public:
+    explicit ProxyResolver(const AbortFlag& abort) : m_abort(abort) {}
+
+    void SetPacURL(const std::string& url);
+
+    // The proxies to try, in their order. Nothing when the script can't tell, which is logged.
+    std::optional<ProxyServerList> GetProxyForURL(const std::string& scheme,
+                                                  const HostPortPair& destination,
+                                                  const std::string& path);
+
+private:
+    host::Result<std::string> evaluate(const std::string& url, const std::string& host);
+
+    const AbortFlag& m_abort;
+    std::string m_pacUrl;
+    std::optional<std::string> m_script;
+};
+
+// Where the network keeps its script. 12180: it has none.
+host::Result<std::string> detectPacUrl();
+
+}  // namespace net

@@ -1,0 +1,60 @@
+#include "net/route_runner.h"
+
+#include <algorithm>
+#include <ranges>
+
+#include "net/threaded_connector.h"
+
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr size_t mostPings = 30;  // not counting the routes of scripts
+constexpr auto scriptTimeout = 60s;
+
+}  // namespace
+
+RouteResults tryRoutes(const GatheredRoutes& gathered,
+                       const std::vector<net::HostPortPair>& destinations,
+                       const ApplianceConnectJob::Request& request, ProxyConfigDB& proxies,
+                       int timeoutSeconds) {
+    RouteResults results;
+    net::ThreadedConnector connector;
+    const auto add = [&](const ProxyCandidate& route) {
+        connector.addJob(std::make_shared<ApplianceConnectJob>(route, request));
+    };
+
+    const auto onResult = [&](net::ConnectJob& job, int result) {
+        const ProxyCandidate& route = static_cast<ApplianceConnectJob&>(job).route();
+        LOG(SOCK_PROXY, NOTICE) << "Result for " << route.destination.ToString() << " via "
+                                << route.proxy.ToURI() << " was " << result;
+        if (result == net::Connected) {
+            ++results.worked;
+            results.socket = job.takeSocket();
+            connector.shutdown();
+        } else if (result == net::AuthRequired) {
+            results.wantPassword.push_back(route);
+        } else if (result == net::SlowDown) {
+            results.slowDown = true;
+        }
+        proxies.recordResult(route, result);
+    };
+
+    const int64_t timeoutMs = timeoutSeconds * int64_t(1000);
+    if (request.purpose != ApplianceConnectJob::Ping) {
+        std::ranges::for_each(gathered.routes, add);
+        connector.run({.timeoutMs = timeoutMs, .jobTimeoutMs = 35000}, onResult);
+        return results;
+    }
+
+    std::ranges::for_each(gathered.routes | std::views::take(mostPings), add);
+    bool areScriptsAsked = false;
+    connector.run({.timeoutMs = timeoutMs, .jobTimeoutMs = 60000, .threads = 10}, onResult,
+                  [&](const AbortFlag& abort) {
+                      if (!std::exchange(areScriptsAsked, true))
+                          std::ranges::for_each(
+                              resolveProxyScripts(destinations, gathered, {scriptTimeout, &abort}),
+                              add);
+                  });
+    return results;
+}

@@ -1,0 +1,24 @@
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "net/appliance_connect_job.h"
+#include "net/proxy_config_db.h"
+#include "net/proxy_gathering.h"
+
+// What came of trying some routes.
+struct RouteResults {
+    std::unique_ptr<CTCPSocket> socket;  // none after a ping
+    size_t worked = 0;
+    std::vector<ProxyCandidate> wantPassword;
+    bool slowDown = false;  // somewhere the appliance had too much to do
+};
+
+// Tries routes until one works, and tells the store about each. To connect it takes one after
+// another; pings go out side by side, and when they are on their way the proxy scripts are asked
+// for more routes.
+RouteResults tryRoutes(const GatheredRoutes& gathered,
+                       const std::vector<net::HostPortPair>& destinations,
+                       const ApplianceConnectJob::Request& request, ProxyConfigDB& proxies,
+                       int timeoutSeconds);

@@ -1,0 +1,57 @@
+#pragma once
+
+#include <cstdint>
+#include <deque>
+#include <functional>
+#include <memory>
+
+#include "net/connect_job.h"
+
+namespace net {
+
+// Runs connect jobs on threads of its own, in the order in which they were added: one after
+// another, or some side by side.
+//
+//     connector.addJob(std::make_shared<ProxyConnectJob>(route));
+//     connector.run({.timeoutMs = 60000}, [&](ConnectJob& job, int result) {
+//         if (result == Connected) {
+//             socket = job.takeSocket();
+//             connector.shutdown();
+//         }
+//     });
+//
+// When run() returns, no callback runs any more. A job that doesn't notice its abort flag within
+// half a second, because it asks for a host name for instance, is left behind and ends on its own.
+class ThreadedConnector {
+public:
+    struct Limits {
+        int64_t timeoutMs = -1;    // of the whole run; negative: none
+        int jobTimeoutMs = 35000;  // handed to each job
+        size_t threads = 1;
+    };
+
+    // After each job, never two at a time.
+    using OnResult = std::function<void(ConnectJob& job, int result)>;
+    // When a thread is free and there is no job for it. Jobs that it adds are run; when it adds
+    // none, the run ends with the jobs that are still at work. Results may come meanwhile. It has
+    // to return soon after the flag is set.
+    using OnIdle = std::function<void(const AbortFlag& abort)>;
+
+    // Before a run, or from its OnIdle.
+    void addJob(std::shared_ptr<ConnectJob> job);
+
+    // Returns when all is done or time is up, after shutdown(), and when the calling thread is
+    // asked to stop.
+    void run(const Limits& limits, OnResult onResult, OnIdle onIdle = {});
+
+    // From a callback: ends the run. Jobs at work are cancelled, others don't start.
+    void shutdown();
+
+private:
+    class Run;
+
+    std::deque<std::shared_ptr<ConnectJob>> m_pending;
+    std::shared_ptr<Run> m_run;  // the current one
+};
+
+}  // namespace net

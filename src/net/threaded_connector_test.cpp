@@ -1,0 +1,117 @@
+#include "net/threaded_connector.h"
+
+#include <gmock/gmock.h>
+
+#include <latch>
+
+#include "runtime/thread.h"
+
+using namespace net;
+using testing::ElementsAre;
+
+namespace {
+
+class FakeJob : public ConnectJob {
+public:
+    explicit FakeJob(std::function<int(const AbortFlag&)> connect)
+        : m_connect(std::move(connect)) {}
+    explicit FakeJob(int result) : FakeJob([=](const AbortFlag&) { return result; }) {}
+
+    int Connect(int, const AbortFlag& abort) override { return m_connect(abort); }
+
+private:
+    std::function<int(const AbortFlag&)> m_connect;
+};
+
+int waitForAbort(const AbortFlag& abort) {
+    while (!abort)
+        AThread::sleep(0, 5);
+    return Cancelled;
+}
+
+class Connector : public testing::Test {
+protected:
+    void add(auto what) { m_connector.addJob(std::make_shared<FakeJob>(what)); }
+    void run(const ThreadedConnector::Limits& limits, ThreadedConnector::OnIdle onIdle = {}) {
+        m_connector.run(
+            limits,
+            [this](ConnectJob&, int result) {
+                m_results.push_back(result);
+                if (result == Connected)
+                    m_connector.shutdown();
+                if (result == 7)
+                    throw std::runtime_error("can't store it");
+            },
+            std::move(onIdle));
+    }
+
+    ThreadedConnector m_connector;
+    std::vector<int> m_results;
+};
+
+TEST_F(Connector, triesInTurnUntilOneWorks) {
+    add(5);
+    add([](const AbortFlag&) -> int { throw std::runtime_error("broken"); });
+    add(7);
+    int questions = 0;
+    run({}, [&](const AbortFlag&) {
+        if (questions++ == 0) {
+            add(6);
+            add(Connected);
+            add(8);
+        }
+    });
+    EXPECT_THAT(m_results, ElementsAre(5, Failed, 7, 6, Connected));
+    EXPECT_EQ(questions, 1);
+
+    // The next run begins anew.
+    m_results.clear();
+    add(9);
+    run({});
+    EXPECT_THAT(m_results, ElementsAre(9));
+}
+
+TEST_F(Connector, triesSideBySide) {
+    // None ends before all have begun, and the last comes while the others are at work.
+    std::latch allAtWork(3);
+    const auto meet = [&](const AbortFlag& abort) {
+        allAtWork.arrive_and_wait();
+        return waitForAbort(abort);
+    };
+    add(meet);
+    add(meet);
+    run({.threads = 3}, [&](const AbortFlag&) {
+        add([&](const AbortFlag&) {
+            allAtWork.arrive_and_wait();
+            return int(Connected);
+        });
+    });
+    EXPECT_THAT(m_results, ElementsAre(Connected));
+}
+
+TEST_F(Connector, endsInTimeWhateverTheJobsDo) {
+    add(waitForAbort);
+    run({.timeoutMs = 50});
+    EXPECT_THAT(m_results, ElementsAre());
+
+    // A job that doesn't come back is left behind, and nobody hears of it later.
+    const auto end = std::make_shared<std::latch>(1);
+    const auto ended = std::make_shared<std::latch>(1);
+    add([=](const AbortFlag&) {
+        end->wait();
+        ended->count_down();
+        return int(Connected);
+    });
+    run({.timeoutMs = 50});
+    end->count_down();
+    ended->wait();
+    EXPECT_THAT(m_results, ElementsAre());
+}
+
+TEST_F(Connector, endsWithTheThreadThatWaits) {
+    add(waitForAbort);
+    CThread thread;
+    thread.start([this] { run({}); });
+}
+
+}  // namespace

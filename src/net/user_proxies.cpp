@@ -1,0 +1,165 @@
+#include "net/user_proxies.h"
+
+#include <unistd.h>
+
+#include <cstdio>
+#include <map>
+#include <ranges>
+
+#include "config/registry_config_db.h"
+#include "log/log.h"
+#include "platform/strings.h"
+#include "runtime/clocks.h"
+
+namespace net {
+namespace {
+
+using host::Hive;
+using host::RegistryKey;
+
+constexpr size_t mostProfiles = 1000, mostServices = 10;
+const char* const profileList = R"(SOFTWARE\Microsoft\Windows NT\CurrentVersion\ProfileList)";
+
+class ProxyConfigServicePACUrl : public ProxyConfigService {
+public:
+    explicit ProxyConfigServicePACUrl(std::string url) : m_url(std::move(url)) {}
+
+    bool GetProxyConfig(ProxyConfig* config) override {
+        config->pacUrl = m_url;
+        return true;
+    }
+
+private:
+    const std::string m_url;
+};
+
+class ProxyConfigServiceHTTP : public ProxyConfigService {
+public:
+    explicit ProxyConfigServiceHTTP(std::string proxies) : m_proxies(std::move(proxies)) {}
+
+    bool GetProxyConfig(ProxyConfig* config) override {
+        config->proxies = SchemeProxies::parse(m_proxies);
+        return true;
+    }
+
+private:
+    const std::string m_proxies;
+};
+
+// By their lower case, as texts that differ only in that are one.
+using Texts = std::map<std::string, std::string>;
+
+void add(Texts& texts, const std::string& text) {
+    if (!text.empty())
+        texts[toLower(text)] = text;
+}
+
+// A user's hive that is readable while the object lives, below HKEY_USERS.
+class UserHive {
+public:
+    UserHive(const std::string& sid, const std::string& prefix) : m_sid(sid), m_root(sid) {
+        if (RegistryKey::open(Hive::Users, sid, host::Open::Read))
+            return;
+        const std::string folder = profileFolder(sid);
+        if (folder.empty())
+            return;
+        m_root = prefix + sid;
+        const std::string file = folder + "/NTUSER.DAT";
+        const host::ErrorCode error = host::mountHive(m_root, file);
+        m_isMounted = error == 0;
+        if (error)
+            LOG(SOCK_PROXY, ERROR) << "Failed to load hive for " << sid << " from " << file << ": "
+                                   << error << " -- skipping profile";
+    }
+    ~UserHive() {
+        if (!m_isMounted)
+            return;
+        if (const host::ErrorCode error = host::unmountHive(m_root))
+            LOG(SOCK_PROXY, ERROR) << "Failed to unload hive for " << m_sid << ": " << error;
+    }
+    UserHive(const UserHive&) = delete;
+    UserHive& operator=(const UserHive&) = delete;
+
+    const std::string& root() const { return m_root; }
+
+private:
+    static std::string profileFolder(const std::string& sid) {
+        const auto profile =
+            RegistryKey::open(Hive::LocalMachine, profileList + ("\\" + sid), host::Open::Read);
+        if (!profile) {
+            LOG(SOCK_PROXY, ERROR) << "failed to open the profile SID for getting the profile path";
+            return {};
+        }
+        const auto path = profile->value("ProfileImagePath");
+        if (path && (path->type == AConfigDB::Text || path->type == AConfigDB::ExpandableText))
+            return path->text;
+        LOG(SOCK_PROXY, ERROR) << "failed to get the profile path";
+        return {};
+    }
+
+    const std::string m_sid;
+    std::string m_root;
+    bool m_isMounted = false;
+};
+
+template <class Service>
+void addServices(const Texts& texts, const char* kind, const char* plural,
+                 ProxyConfigServices& services) {
+    size_t count = 0;
+    for (const std::string& text : texts | std::views::values) {
+        if (count++ < mostServices) {
+            LOG(SOCK_PROXY, DBG1) << "Win_EachUser found " << kind << " -- " << text;
+            services.push_back(std::make_shared<Service>(text));
+        } else {
+            LOG(SOCK_PROXY, WARNING) << "ignoring beyond 10 " << plural << " -- " << text;
+        }
+    }
+}
+
+// Names that no other scan uses at the same time.
+std::string hivePrefix() {
+    char prefix[16];
+    snprintf(prefix, sizeof prefix, "KS%08llx_",
+             (unsigned long long)((getpid() ^ clocks::wallMicroseconds()) % 0xFFFFFFFF));
+    return prefix;
+}
+
+bool isBuiltin(const std::string& sid) {
+    return sid == "S-1-5-18" || sid == "S-1-5-19" || sid == "S-1-5-20" || sid == ".DEFAULT";
+}
+
+}  // namespace
+
+ProxyConfigServices proxiesOfAllUsers() {
+    Texts pacUrls, proxies;
+    const std::string prefix = hivePrefix();
+    CRegistryConfigDB users(Hive::Users, "");
+    const auto profiles = RegistryKey::open(Hive::LocalMachine, profileList, host::Open::Read);
+    if (!profiles)
+        LOG(SOCK_PROXY, ERROR) << "failed to open registry's profile list " << profiles.code();
+    const std::vector<std::string> sids =
+        profiles ? profiles->keyNames() : std::vector<std::string>();
+    for (const std::string& sid : sids | std::views::take(mostProfiles)) {
+        LOG(SOCK_PROXY, DBG1) << "querying profile SID: " << sid;
+        if (isBuiltin(sid)) {
+            LOG(SOCK_PROXY, DBG1) << "skipping builtin profile";
+            continue;
+        }
+        const UserHive hive(sid, prefix);
+        for (const char* const software : {"\\SOFTWARE", "\\SOFTWARE\\Policies"}) {
+            const std::string section =
+                hive.root() + software + R"(\Microsoft\Windows\CurrentVersion\Internet Settings)";
+            add(pacUrls, users.getValue("AutoConfigURL", {}, section));
+            if (users.getValue("ProxyEnable", {}, section) == "1")
+                add(proxies, users.getValue("ProxyServer", {}, section));
+        }
+    }
+    LOG(SOCK_PROXY, DBG1) << "finished enumerating over profile SIDs";
+
+    ProxyConfigServices services;
+    addServices<ProxyConfigServicePACUrl>(pacUrls, "PAC URL", "PAC URLs", services);
+    addServices<ProxyConfigServiceHTTP>(proxies, "HTTP Proxy", "HTTP Proxy", services);
+    return services;
+}
+
+}  // namespace net

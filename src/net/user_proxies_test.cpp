@@ -1,0 +1,55 @@
+#include "net/user_proxies.h"
+
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+#include "host/registry.h"
+#include "host/testing.h"
+#include "host/user.h"
+
+using host::Hive;
+using host::RegistryKey;
+
+namespace {
+
+using Values = std::vector<std::pair<std::string, std::string>>;
+
+const std::string settings = R"(\Microsoft\Windows\CurrentVersion\Internet Settings)";
+
+void enter(uid_t uid, const std::string& software, const Values& values) {
+    const host::ActingAs user(host::userOf(uid));
+    auto key = RegistryKey::open(Hive::CurrentUser, software + settings, host::Open::Create);
+    for (const auto& [name, text] : values)
+        key->setValue(name, {1, text});
+}
+
+std::vector<std::string> read() {
+    std::vector<std::string> found;
+    for (const auto& service : net::proxiesOfAllUsers()) {
+        net::ProxyConfig config;
+        EXPECT_TRUE(service->GetProxyConfig(&config));
+        found.push_back(config.pacUrl.empty() ? config.proxies.single.ToURI() : config.pacUrl);
+    }
+    return found;
+}
+
+TEST(ProxiesOfAllUsers, areReadFromEachHive) {
+    if (geteuid() != 0)
+        GTEST_SKIP() << "needs root to read other users' settings";
+    const host::TestHost machine;
+    using Found = std::vector<std::string>;
+    EXPECT_EQ(read(), Found());
+
+    const uid_t daemon = 1, bin = 2;
+    enter(0, "Software", {{"AutoConfigURL", "http://root/"}});
+    enter(daemon, "Software", {{"AutoConfigURL", "http://PAC/"}, {"ProxyServer", "off:1"}});
+    enter(daemon, "Software\\Policies", {{"ProxyEnable", "1"}, {"ProxyServer", "policy:1"}});
+    enter(bin, "Software",
+          {{"AutoConfigURL", "http://pac/"}, {"ProxyEnable", "1"}, {"ProxyServer", "own:2"}});
+    EXPECT_EQ(read(), (Found{"http://pac/", "own:2", "policy:1"}));
+    // Nothing stays loaded.
+    EXPECT_EQ(RegistryKey::open(Hive::Users, "", host::Open::Read)->keyNames(),
+              std::vector{host::userId(0)});
+}
+
+}  // namespace

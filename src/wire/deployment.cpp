@@ -1,0 +1,30 @@
+#include "wire/deployment.h"
+
+#include "config/ini_file_config_db.h"
+#include "config/registry_config_db.h"
+#include "config/site_settings.h"
+#include "platform/environment.h"
+#include "platform/folders.h"
+
+namespace {
+
+constexpr std::string_view discoveryId = "vc-discovery-id";
+
+CRegistryConfigDB appliance(CRegistryConfigDB::Access access) {
+    return {host::Hive::LocalMachine, "Software\\Kestrim\\" + getSiteSetting("WWWHOST"), access};
+}
+
+}  // namespace
+
+bool isServiceInstall() {
+    CINIFileConfigDB settings(CEnvironment::GetExeDir() / "settings.ini", "", false);
+    return CEnvironment::IsElevated() && settings.getInt("is_service") == 1;
+}
+
+std::string readRegistryDiscoveryId() {
+    return appliance(CRegistryConfigDB::ReadOnly).getValue(discoveryId);
+}
+
+void writeRegistryDiscoveryId(const std::string& id) {
+    appliance(CRegistryConfigDB::Writable).setValue(discoveryId, id);
+}

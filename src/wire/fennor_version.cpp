@@ -1,0 +1,32 @@
+#include "wire/fennor_version.h"
+
+#include "platform/strings.h"
+
+namespace {
+
+constexpr std::string_view unknown = "unknown_version";
+
+// The first three parts; missing ones are empty.
+std::vector<std::string> threeParts(std::string_view text, std::string_view separator) {
+    std::vector<std::string> parts = splitAny(text, separator);
+    parts.resize(3);
+    return parts;
+}
+
+}  // namespace
+
+FennorVersion::VersionNumbers FennorVersion::toVersionNumbers() const {
+    const auto numbers = threeParts(version, ".");
+    return {stringToInt(numbers[0]), stringToInt(numbers[1]), stringToInt(numbers[2])};
+}
+
+std::string FennorVersion::toString() const {
+    return isValid() ? version + ";" + revision + ";" + date + ";" : std::string(unknown);
+}
+
+FennorVersion FennorVersion::fromString(std::string_view text) {
+    if (text == unknown)
+        return {};
+    const auto parts = threeParts(text, ";");
+    return {parts[0], parts[1], parts[2]};
+}

@@ -1,0 +1,21 @@
+#pragma once
+
+#include <compare>
+#include <string>
+
+// How much of itself a support session shows: 0 is normal, 1 and 2 are the two quiet ways.
+class QuietMode {
+public:
+    QuietMode() = default;
+    // Any other number or text is logged and gives the normal mode.
+    static QuietMode fromInt(int value);
+    static QuietMode fromString(const std::string& text);
+
+    int toInt() const { return m_mode; }
+    std::string toString() const { return std::to_string(m_mode); }
+
+    auto operator<=>(const QuietMode&) const = default;
+
+private:
+    int m_mode = 0;
+};

@@ -1,0 +1,157 @@
+#include <gmock/gmock.h>
+
+#include <cstdlib>
+#include <random>
+
+#include "host/process.h"
+#include "wire/classes.h"
+#include "wire/harlen_client_deploy_time_info.h"
+#include "wire/spawn_session_details.h"
+#include "wire/testing.h"
+
+using dato::mo::Comparison;
+using dato::mo::MetaClass;
+using testing::HasSubstr;
+using testing::Not;
+
+namespace wire {
+namespace {
+
+template <class T>
+std::string archive(const T& value) {
+    std::string text;
+    dato::ar::Archiver out(text);
+    out << value;
+    return text;
+}
+
+template <class T>
+T read(const std::string& text) {
+    dato::ar::Unarchiver in(text);
+    T value;
+    in >> value;
+    return value;
+}
+
+// Equality of records leaves much aside: which attributes are set, all of a node but its id.
+template <class T>
+void expectReadsBack(const T& record) {
+    EXPECT_EQ(archive(read<T>(archive(record))), archive(record));
+}
+
+template <class T>
+void expectSurvivesDamage(const T& record) {
+    const std::string text = archive(record);
+    for (size_t size = 0; size < text.size(); ++size)
+        EXPECT_THROW(read<T>(text.substr(0, size)), dato::ar::UnarchiveError) << size;
+
+    std::mt19937 random(1);
+    const std::string alphabet = "|\\=;\t[](,)0123456789:.aL";
+    for (int round = 0; round < 3'000; ++round) {
+        std::string damaged = text;
+        for (int i = 0; i < 3; ++i)
+            damaged[random() % text.size()] = alphabet[random() % alphabet.size()];
+        try {
+            read<T>(damaged);
+        } catch (const dato::ar::UnarchiveError&) {
+        }
+    }
+}
+
+TEST(Records, crossFromProcessToProcess) {
+    HarlenClient client;
+    client.fqdn.set("host");
+    const std::string text = archive(client);
+    EXPECT_EQ(text, "|Lwire::HarlenClient|1151|fqdn=host|\twire::VorlaItem|1150|type=1|\t");
+
+    const std::string peer = std::string(getenv("VORLA_TEST_PROGRAMS")) + "/peer";
+    const auto output = host::run({peer, "record", text});
+    ASSERT_TRUE(output);
+    EXPECT_EQ(output->exitCode, 0);
+    EXPECT_EQ(output->text, dato::mo::describeObject(client));
+    EXPECT_THAT(output->text, HasSubstr("|fqdn=host|"));
+}
+
+TEST(Records, readBackFromArchives) {
+    expectReadsBack(exampleClient());
+    expectReadsBack(exampleConfig());
+    EXPECT_EQ(*read<HarlenClient>(archive(exampleClient())).networkInterfaces,
+              *exampleClient().networkInterfaces);
+    // An archive has no other form for a missing number.
+    EXPECT_EQ(read<HarlenInstallId>(archive(HarlenInstallId())), HarlenInstallId{0});
+}
+
+TEST(Records, surviveDamagedArchives) {
+    expectSurvivesDamage(exampleClient());
+    expectSurvivesDamage(exampleConfig());
+}
+
+TEST(Records, nameTheirAttributesInSets) {
+    dato::mo::AttributeSet<HarlenClient> set;
+    set.set(HarlenClient::i_computerName::ordinal);
+    set.set(HarlenClient::i_fqdn::ordinal);
+    set.set(HarlenClient::i_thumbnail::ordinal);
+    EXPECT_EQ(archive(set), "|LAASB1151|[2|(1150|,[1|5|])(1151|,[2|14|16|])]");
+    EXPECT_EQ(read<dato::mo::AttributeSet<HarlenClient>>(archive(set)), set);
+}
+
+TEST(Records, haveDefaults) {
+    const HarlenClient client;
+    dato::mo::AttributeSet<HarlenClient> set;
+    dato::mo::markSetAttributes(client, set);
+    EXPECT_EQ(set.toString(), "AttributeSet<wire::HarlenClient> [type]");
+    EXPECT_EQ(*client.currentConnectionType, HarlenClientConnectionType::Active);
+    EXPECT_EQ(*HarlenClientConfig().connectionType, HarlenClientConnectionType(0));
+    EXPECT_TRUE(*client.supportsPassiveConnections);
+    EXPECT_EQ(*client.installId, HarlenInstallId());
+
+    EXPECT_EQ(validate(client), "");
+    EXPECT_EQ(validate(VorlaItem()), "type is not valid:\n\tNo value was given.");
+    EXPECT_EQ(validate(HarlenClientDeployTimeInfo()), "");
+}
+
+// Programs of other versions know the attributes by these ids, and some are gone.
+TEST(Records, keepTheirIds) {
+    const struct {
+        const dato::mo::MetaClassBase& metaClass;
+        unsigned attributes;
+        std::vector<unsigned> unused;
+    } cases[] = {
+        {MetaClass<VorlaItem>::instance(), 20, {0, 11, 22}},
+        {MetaClass<HarlenClient>::instance(), 73, {0, 13, 39, 99, 101, 102, 118}},
+        {MetaClass<HarlenClientConfig>::instance(), 27, {0, 12, 15, 30}},
+        {MetaClass<HarlenClientDeployTimeInfo>::instance(), 11, {0, 12}},
+        {MetaClass<SpawnHarlenClientSupportSessionDetails>::instance(), 4, {0, 4, 6}},
+    };
+    for (const auto& test : cases) {
+        EXPECT_EQ(test.metaClass.attributeCount(), test.attributes) << test.metaClass.name();
+        for (unsigned id : test.unused)
+            EXPECT_FALSE(test.metaClass.findAttributeById(id)) << test.metaClass.name() << id;
+    }
+}
+
+TEST(Records, compareNodesByTheirId) {
+    HarlenClientConfig a, b;
+    a.clusterNodes.set({exampleNode()});
+    b.clusterNodes.set(
+        {RClusterNodeInfo{.nodeID = exampleNode().nodeID, .canonicalHostname = "x"}});
+    EXPECT_FALSE(a.clusterNodes.compare(Comparison::Differs, b.clusterNodes));
+    a.clusterNodes.value().emplace_back();
+    EXPECT_TRUE(a.clusterNodes.compare(Comparison::Greater, b.clusterNodes));
+    a.clusterPreferredNode.value();
+    b.clusterPreferredNode.set(exampleNode());
+    EXPECT_TRUE(a.clusterPreferredNode.compare(Comparison::Less, b.clusterPreferredNode));
+}
+
+TEST(Records, keepTheirSecrets) {
+    EXPECT_THAT(describeObject(exampleClient()), Not(HasSubstr("Pa=s")));
+    SpawnHarlenClientSupportSessionDetails details;
+    details.supportSessionKey.set("one");
+    details.supportSessionStartInfo.set("two");
+    EXPECT_EQ(describeObject(details),
+              "wire::SpawnHarlenClientSupportSessionDetails:harlenInstallId=^0|"
+              "supportSessionKey=****|quietUi=^0|supportSessionStartInfo=****|");
+}
+
+}  // namespace
+}  // namespace wire
