@@ -1,0 +1,107 @@
+"""An appliance for this machine, to try the agent against.
+
+It accepts every agent, configures it, asks for its statistics and prints what it says. Type
+commands to make it do more, for instance
+
+    send thinHarlenStartSession key=KEY quietMode=1
+    cut
+
+A test runs it with --json and gets each event as a JSON object on a line of its own:
+
+    {"event": "listening", "port": 40123, "authority": "/tmp/appliance-x/authority.pem"}
+    {"event": "connected", "connection": 1}
+    {"event": "upgrade", "connection": 1, "host": "localhost", "company": ""}
+    {"event": "thinHarlenUnharl", "connection": 1, "request": 0, "compressed": false, "reason": ""}
+
+An event is named after the message that arrives. The others are the first three above, "closed",
+"complaint" (the agent broke the protocol: tests should fail) and "error" (a command was wrong).
+Commands may be JSON too. They are for the newest connection, unless "connection" names another:
+
+    {"send": "thinHarlenUnharl", "reason": "retired"}
+    {"on": "thinHarlenAuthenticate", "do": [{"stall": true}]}
+    {"on": "upgrade", "do": [{"answer": 503}]}
+
+"on" says what to do whenever an event happens, in place of what was done before.
+"""
+
+import argparse
+import asyncio
+import json
+import signal
+import ssl
+import tempfile
+import threading
+from contextlib import suppress
+from pathlib import Path
+
+import certificates
+from connection import Connection
+from messages import MESSAGES
+from script import Script
+from words import tell
+
+
+def describe_commands():
+    actions = "\n".join(f"  {name:8}{' '.join(getattr(Connection, name).__doc__.split())}"
+                        for name in Connection.ACTIONS)
+    messages = "\n".join(" ".join(("  " + message.name, *message.fields)) for message in MESSAGES)
+    return (f"actions:\n{actions}\n\nmessages of both sides and their fields "
+            f"(records.py lists those of configuration and statistics):\n{messages}")
+
+
+def parse_options():
+    parser = argparse.ArgumentParser(
+        "appliance", description=__doc__, epilog=describe_commands(),
+        formatter_class=argparse.RawDescriptionHelpFormatter)
+    parser.add_argument("--port", type=int, default=0, help="the port to listen on (any free one)")
+    parser.add_argument("--json", action="store_true",
+                        help="print JSON, and end when the input does")
+    parser.add_argument("--certificates", type=Path, metavar="FOLDER",
+                        help="a folder with authority.pem, server.pem and server.key, which are "
+                             "made there if missing (new ones every time)")
+    parser.add_argument("--names", nargs="+", default=["localhost", "127.0.0.1"],
+                        help="the host names to make the certificate for (localhost and 127.0.0.1)")
+    return parser.parse_args()
+
+
+def read_commands(loop, command, end):
+    # sys.stdin can't be closed at exit while another thread reads from it.
+    with open(0, closefd=False) as commands, suppress(RuntimeError):  # raised if it has ended
+        for line in commands:
+            if line.strip():
+                loop.call_soon_threadsafe(command, line)
+    loop.call_soon_threadsafe(end)
+
+
+async def run(options, folder):
+    tls = ssl.SSLContext(ssl.PROTOCOL_TLS_SERVER)
+    tls.load_cert_chain(folder / "server.pem", folder / "server.key")
+
+    def report(event):
+        print(json.dumps(event) if options.json else tell(event), flush=True)
+
+    script = Script(report)
+    server = await asyncio.start_server(script.accept, "127.0.0.1", options.port, ssl=tls)
+    report({"event": "listening", "port": server.sockets[0].getsockname()[1],
+            "authority": str(folder / "authority.pem")})
+
+    ended = asyncio.Event()
+    loop = asyncio.get_running_loop()
+    for number in signal.SIGINT, signal.SIGTERM:
+        loop.add_signal_handler(number, ended.set)
+    threading.Thread(target=read_commands, daemon=True, args=(
+        loop, script.command, ended.set if options.json else lambda: None)).start()
+    await ended.wait()
+
+
+def main():
+    options = parse_options()
+    with tempfile.TemporaryDirectory(prefix="appliance-") as temporary:
+        folder = options.certificates or Path(temporary)
+        if not (folder / "server.pem").exists():
+            folder.mkdir(parents=True, exist_ok=True)
+            certificates.make(folder, options.names)
+        asyncio.run(run(options, folder))
+
+
+main()
