@@ -1,0 +1,132 @@
+#include "ipc/server.h"
+
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+
+#include <filesystem>
+#include <functional>
+#include <future>
+#include <memory>
+#include <stdexcept>
+#include <string>
+#include <thread>
+#include <vector>
+
+#include "host/test_process.h"
+#include "host/testing.h"
+#include "host/user.h"
+#include "ipc/client.h"
+#include "runtime/testing.h"
+
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr int longEnough = 60'000;
+
+// Has the endpoint in another process.
+void serve(const std::function<void()>& ready) {
+    const auto listener = host::PipeListener::open("agent", host::AccessRule::localUsers());
+    if (listener)
+        ready();
+    pause();
+}
+
+TEST(Server, handsOverWhoeverConnects) {
+    host::TestHost machine;
+    TestContext context;
+    ipc::Server server;
+    EXPECT_THROW(ipc::connect("agent"), ipc::ClientOpenException);
+
+    int clients = 0;
+    std::promise<std::unique_ptr<ipc::MessageDeliveryStream>> second;
+    server.listen(R"(harl\ipc:1)", FilePerms::ownerOnly(),
+                  [&](std::unique_ptr<ipc::MessageDeliveryStream> stream) {
+                      if (++clients == 1)
+                          throw std::runtime_error("not this one");
+                      second.set_value(std::move(stream));
+                  },
+                  &context);
+    EXPECT_EQ(server.name(), R"(harl\ipc:1)");
+    EXPECT_THROW(server.listen("other", {}, {}), std::runtime_error);
+
+    std::string message;
+    EXPECT_THROW(ipc::connect("harl-ipc-1")->readMessage(message, longEnough), ipc::StreamEnd);
+    const auto client = ipc::connect("harl:ipc-1");
+    const auto stream = second.get_future().get();
+
+    server.close();
+    EXPECT_EQ(server.name(), "");
+    EXPECT_TRUE(stream->write("still there", 0));
+    EXPECT_TRUE(client->readMessage(message, longEnough));
+    EXPECT_EQ(message, "still there");
+    server.listen("other", {}, [](std::unique_ptr<ipc::MessageStream>) {});
+}
+
+TEST(Server, waitsAWhileForANameInUse) {
+    host::TestHost machine;
+    host::TestProcess owner(serve);
+    ipc::Server server;
+    auto listening =
+        std::async([&] { server.listen("agent", {}, [](std::unique_ptr<ipc::MessageStream>) {}); });
+    while (listening.wait_for(10ms) != std::future_status::ready)
+        host::shiftClocks(0s, 1s);
+    EXPECT_THROW(listening.get(), std::runtime_error);
+
+    std::thread end([&] { owner.kill(); });
+    server.listen("agent", {}, [](std::unique_ptr<ipc::MessageStream>) {});
+    EXPECT_NO_THROW(ipc::connect("agent"));
+    end.join();
+}
+
+TEST(Client, givesUpOnABusyServer) {
+    host::TestHost machine;
+    const auto listener = host::PipeListener::open("agent", {});
+    std::vector<std::unique_ptr<ipc::MessageStream>> waiting;
+    std::thread([&] {
+        AThread::current().requestStop();  // so that no attempt waits for the next
+        EXPECT_THROW(while (true) waiting.push_back(ipc::connect("agent")),
+                     ipc::ClientBusyException);
+    }).join();
+}
+
+TEST(Client, noticesAtOnceThatTheServerIsKilled) {
+    host::TestHost machine;
+    host::TestProcess server(serve);
+    const auto stream = ipc::connect("agent");
+    std::thread killer([&] { server.kill(); });
+    std::string message;
+    EXPECT_THROW(stream->readMessage(message, longEnough), ipc::StreamEnd);
+    EXPECT_THROW(stream->writeMessage("more", 0), ipc::StreamError);
+    killer.join();
+}
+
+// Somebody has taken the endpoint's name while the service was down.
+TEST(Client, seesWhoServesIt) {
+    constexpr uid_t nobody = 65534;
+    if (geteuid() != 0)
+        GTEST_SKIP() << "only root can act as somebody else";
+    host::TestHost machine;
+    const std::string folder = machine.path() + "run";
+    mkdir(folder.c_str(), 0777);
+    chmod(folder.c_str(), 0777);
+    host::TestProcess impostor(serve, nobody);
+
+    const auto stream = ipc::connect("agent");
+    const ipc::PeerIdentity identity = stream->peerIdentity();
+    EXPECT_EQ(identity.pid, impostor.id());
+    EXPECT_EQ(identity.uid, host::userId(nobody));
+    EXPECT_EQ(identity.bin.path(), std::filesystem::read_symlink("/proc/self/exe"));
+
+    machine.set({{"fail", {{"pipe.user", 5}, {"pipe.program", 5}}}});
+    const ipc::PeerIdentity unknown = ipc::connect("agent")->peerIdentity();
+    EXPECT_EQ(unknown.pid, impostor.id());
+    EXPECT_EQ(unknown.uid, "unknown-00000000-0000-0000-0000-000000000000");
+    EXPECT_EQ(unknown.bin.path(), "");
+    EXPECT_EQ(stream->peerIdentity().uid, identity.uid);
+
+    machine.set({{"fail", {{"pipe.peer", 5}}}});
+    EXPECT_THROW(ipc::connect("agent")->peerIdentity(), ipc::PeerIdentityError);
+}
+
+}  // namespace
