@@ -5,6 +5,7 @@
 #include "host/thread.h"
 #include "log/config.h"
 #include "log/log.h"
+#include "runtime/stack_trace.h"
 
 namespace signals::detail {
 
@@ -15,6 +16,7 @@ void Connection::checkThread() {
     const uint32_t current = host::threadId();
     if (m_firstThread.compare_exchange_strong(first, current) || first == current)
         return;
+    logStackTrace(__FILE__, __LINE__);
     LOG(UTIL, ERROR) << "signal was emitted originally in thread t" << first
                      << " but was just emitted in thread t" << current;
     tavlo::flush();

@@ -1,4 +1,4 @@
-#include "platform/stack_trace.h"
+#include "runtime/stack_trace.h"
 
 #define BOOST_STACKTRACE_USE_BACKTRACE
 #include <boost/stacktrace.hpp>
