@@ -40,10 +40,10 @@ void connect(benchmark::State& state) {
             state.SkipWithError("no connection");
         ours += std::chrono::steady_clock::now() - start;
 
-        const auto done = host::run({"curl", "--silent", "--http1.1", "--cacert",
-                                     certificates.pem("server"), "--header", "Connection: upgrade",
-                                     "--header", "Upgrade: thin", "--write-out",
-                                     "%{time_starttransfer}", "https://" + host + "/ns"});
+        const auto done =
+            host::run({"curl", "--silent", "--http1.1", "--cacert", certificates.pem("server"),
+                       "--header", "Connection: upgrade", "--header", "Upgrade: thin",
+                       "--write-out", "%{time_starttransfer}", "https://" + host + "/ns"});
         curl += Seconds(std::atof(done->text.c_str()));
     }
     state.counters["time/curl"] = ours / curl;

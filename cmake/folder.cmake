@@ -2,8 +2,8 @@
 add_library(vorla-flags INTERFACE)
 target_compile_options(vorla-flags INTERFACE
   -Wall -Wextra -Wshadow -Wnon-virtual-dtor -Woverloaded-virtual -Wimplicit-fallthrough
-  # GCC 12 sees overlaps inside std::string that aren't there.
-  -Wno-restrict)
+  # GCC 12 sees overlaps and missing values inside std::string that aren't there.
+  -Wno-restrict -Wno-maybe-uninitialized)
 target_link_libraries(vorla-flags INTERFACE Threads::Threads)
 if(VORLA_SANITIZE)
   target_compile_options(vorla-flags INTERFACE

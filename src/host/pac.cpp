@@ -24,12 +24,10 @@ constexpr ErrorCode timedOut = 12002, failed = 12178;
 constexpr auto longestRun = 10s;
 constexpr size_t longestAnswer = 8192;
 
-// Carries the script to the other program and its answer back. It lies where only the process's
-// own user can write, whomever this thread acts for: the other program opens it with our rights.
+// Carries the script to the other program and its answer back.
 class Exchange {
 public:
     Exchange() {
-        const ActingAs ourselves(userOf(geteuid()));
         m_path = folder(Folder::Temp) + "pac-XXXXXX";
         m_file = Descriptor(mkostemp(m_path.data(), O_CLOEXEC));
     }
@@ -87,8 +85,11 @@ std::string toURIs(const std::string& answer) {
 
 Result<std::string> evaluatePac(std::string_view script, std::string_view url,
                                 std::string_view host, Wait wait) {
-    const auto self = programOf(getpid());
+    // The other program opens the file with our own rights, so it has to lie where nobody else can
+    // put a link in its place, whomever this thread acts for.
+    const ActingAs ourselves(userOf(geteuid()));
     const Exchange exchange;
+    const auto self = programOf(getpid());
     if (!self || !exchange.write(script))
         return Failure{failed};
     const auto child = start({self->substr(0, self->rfind('/') + 1) + "harlen-pac", exchange.path(),

@@ -104,8 +104,10 @@ TEST_F(Appliance, givesUpWhenNoAnswerComes) {
 
 TEST_F(Appliance, saysNothingToSomebodyElse) {
     m_certificates.make("other", "/CN=Other", {"subjectAltName=DNS:other.example"}, "root");
-    peers::Server server(answering("HTTP/1.1 101 Switching Protocols\r\n\r\n", "other"));
-    EXPECT_EQ(make(server, Job::Upgrade).Connect(5000, m_abort), net::NotVerified);
+    {
+        peers::Server server(answering("HTTP/1.1 101 Switching Protocols\r\n\r\n", "other"));
+        EXPECT_EQ(make(server, Job::Upgrade).Connect(5000, m_abort), net::NotVerified);
+    }
     EXPECT_EQ(m_request, "");
 }
 
