@@ -1,0 +1,53 @@
+#pragma once
+
+#include <functional>
+#include <stdexcept>
+#include <string>
+#include <tuple>
+#include <type_traits>
+
+#include "dato/ar/values.h"
+#include "platform/base64.h"
+
+// How the arguments and results of remote calls become texts: one archive with the values in their
+// order.
+namespace dato::rp::detail {
+
+class IncorrectArguments : public std::runtime_error {
+    using std::runtime_error::runtime_error;
+};
+
+template <class... Values>
+std::string write(const Values&... values) {
+    std::string text;
+    ar::Archiver out(text);
+    static_cast<void>((out << ... << values));
+    return text;
+}
+
+template <class T>
+T read(ar::Unarchiver& in) {
+    if (in.rest().empty())
+        throw IncorrectArguments("too few arguments");
+    T value;
+    in >> value;
+    return value;
+}
+
+// Calls the function with the values of the archive. It may hold more than the function takes.
+template <class R, class... Parameters>
+R callWith(const std::function<R(Parameters...)>& function, ar::Unarchiver& in) {
+    // In braces the values are read in their order.
+    std::tuple<std::decay_t<Parameters>...> values{read<std::decay_t<Parameters>>(in)...};
+    return std::apply(function, std::move(values));
+}
+
+// A result may come as "6" with the archive in Base64 behind it.
+template <class R>
+R readResult(const std::string& text) {
+    const std::string archive = text.starts_with('6') ? base64Decode(text.substr(1)) : text;
+    ar::Unarchiver in(archive);
+    return read<R>(in);
+}
+
+}  // namespace dato::rp::detail

@@ -1,0 +1,48 @@
+#pragma once
+
+#include <memory>
+#include <string>
+#include <type_traits>
+
+#include "dato/rp/client.h"
+
+namespace dato::rp {
+
+// The part of Call that doesn't depend on its types.
+class BoundCall {
+protected:
+    BoundCall(Client& client, std::string bindName, int timeoutMs);
+
+    std::string invoke(std::string args) const;
+
+private:
+    std::shared_ptr<dato::detail::Stake<Client>> m_stake;
+    std::string m_bindName;
+    int m_timeoutMs;
+};
+
+template <class Signature>
+class Call;
+
+// A function of the service, to be called like one of this process.
+//
+//     const Call<std::string(std::string)> m_greet{client, "greet"};
+//     show(m_greet("Ada"));
+//
+// Waits for the result, at most as long as the time-out says. Calls through one client take turns.
+// Throws what rp/failures.h lists, the transport's errors, and std::runtime_error once the client
+// is gone.
+template <class R, class... Parameters>
+class Call<R(Parameters...)> : BoundCall {
+public:
+    Call(Client& client, std::string bindName, int timeoutMs = Client::defaultTimeoutMs)
+        : BoundCall(client, std::move(bindName), timeoutMs) {}
+
+    R operator()(const Parameters&... arguments) const {
+        const std::string result = invoke(detail::write(arguments...));
+        if constexpr (!std::is_void_v<R>)
+            return detail::readResult<R>(result);
+    }
+};
+
+}  // namespace dato::rp

@@ -1,0 +1,66 @@
+#pragma once
+
+#include <map>
+#include <memory>
+#include <optional>
+#include <string>
+
+#include "dato/io/message.h"
+#include "dato/rp/arguments.h"
+#include "dato/rp/stake.h"
+
+namespace dato::rp {
+
+class Server;
+
+namespace detail {
+
+// The part of Notify that doesn't depend on the types of its values.
+class NotifyBase {
+public:
+    NotifyBase(const NotifyBase&) = delete;
+    NotifyBase& operator=(const NotifyBase&) = delete;
+
+    // From any thread, like the notification itself.
+    bool noSubscribers() const;
+
+protected:
+    NotifyBase() = default;
+    ~NotifyBase() { unpublish(); }
+
+    void notify(std::string args);
+
+private:
+    friend class rp::Server;
+
+    struct Subscriber {
+        io::Actor actor;
+        std::string address;
+    };
+
+    void unpublish();
+
+    // Given by the first publish(). Its mutex guards the rest.
+    std::shared_ptr<dato::detail::Stake<Server>> m_stake;
+    std::string m_name;                       // empty while it isn't published
+    std::map<int, Subscriber> m_subscribers;  // by the number of their connection
+    std::optional<std::string> m_last;
+};
+
+}  // namespace detail
+
+// An event that other processes can subscribe to, once Server::publish() has given it a name.
+//
+//     Notify<bool, std::string> m_changed;
+//     server.publish("available:changed", m_changed);
+//     m_changed(true, "yes");
+//
+// It remembers its last values for subscribers that come later. Its destructor ends their
+// subscriptions. Without a server it throws std::runtime_error.
+template <class... Values>
+class Notify : public detail::NotifyBase {
+public:
+    void operator()(const Values&... values) { notify(detail::write(values...)); }
+};
+
+}  // namespace dato::rp

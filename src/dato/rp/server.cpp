@@ -1,0 +1,303 @@
+#include "dato/rp/server.h"
+
+#include "log/log.h"
+#include "runtime/clocks.h"
+#include "runtime/gate.h"
+
+namespace dato::rp {
+
+using detail::InvokeBind;
+using detail::InvokeBindResponse;
+using detail::NotifyBase;
+using detail::SubscribeResult;
+using Result = InvokeBindResponse::Result;
+
+struct Server::BindTarget {
+    explicit BindTarget(Invoker f) : invoke(std::move(f)) {}
+
+    Gate gate;
+    const Invoker invoke;
+};
+
+namespace {
+
+thread_local const Server::InvokationContext* innermostInvokation = nullptr;
+
+class Invokation {
+public:
+    explicit Invokation(const Server::InvokationContext& context)
+        : m_outer(std::exchange(innermostInvokation, &context)) {}
+    ~Invokation() { innermostInvokation = m_outer; }
+    Invokation(const Invokation&) = delete;
+    Invokation& operator=(const Invokation&) = delete;
+
+private:
+    const Server::InvokationContext* const m_outer;
+};
+
+std::string shortName(const InvokeBind& request) {
+    return request.bindName->substr(0, 64);
+}
+
+std::string describe(const InvokeBind& request) {
+    return "for bindName: '" + *request.bindName + "', objectId: " + *request.objectId +
+           " and args: " + (io::isSecret(*request.bindName) ? "withheld" : *request.args);
+}
+
+// Whether the caller has given up.
+bool isTooLate(const InvokeBind& request) {
+    return *request.wantResponse &&
+           clocks::monotonicMicroseconds() >= request.receivedAt + *request.timeout_ms * 1000LL;
+}
+
+}  // namespace
+
+Server::Bind::Bind(std::shared_ptr<dato::detail::Stake<Server>> stake, std::string name,
+                   std::shared_ptr<BindTarget> target)
+    : m_stake(std::move(stake)), m_name(std::move(name)), m_target(std::move(target)) {}
+
+Server::Bind::~Bind() {
+    {
+        const CMutexLocker lock(m_stake->mutex);
+        if (m_stake->owner)
+            m_stake->owner->destroyBind(m_name);
+    }
+    m_target->gate.close();
+}
+
+Server::Server(TransportServerIPC& transport)
+    : m_transport(transport),
+      m_delegator(transport.context().createCallDelegator()),
+      m_stake(std::make_shared<dato::detail::Stake<Server>>(*this)) {
+    detail::registerMessages();
+    transport.eventMessageReceived.connect(&m_slots,
+                                           [this](auto& received) { onMessage(received); });
+    transport.eventClientDisconnected.connect(
+        &m_slots, [this](int client) { onClientGone(client); }, *m_delegator);
+
+    m_reservedBinds.push_back(createBind(
+        "__pubsub_subscribe", [this](const std::string& name, uint32_t serialNum, bool fetchLast) {
+            return onSubscribe(name, serialNum, fetchLast);
+        }));
+    m_reservedBinds.push_back(createBind(
+        "__pubsub_fetch_last",
+        [this](const std::string& name, uint32_t serialNum) { onFetchLast(name, serialNum); }));
+    m_reservedBinds.push_back(createBind("__pubsub_unsubscribe",
+                                         [this](const std::string& name) { onUnsubscribe(name); }));
+}
+
+Server::~Server() {
+    m_slots.disconnect_all();
+    const CMutexLocker lock(m_stake->mutex);
+    if (!m_publications.empty())
+        LOG(DATO, ERROR) << "dato::rp::Server is being destroyed, but there are still published "
+                            "Notify objects associated with the Server";
+    while (!m_publications.empty())
+        unpublish(*m_publications.begin()->second);
+    m_stake->owner = nullptr;
+}
+
+std::unique_ptr<Server::Bind> Server::addBind(const std::string& name, Invoker invoker) {
+    LOG(DATO, DBG1) << "dato::rp::Server -- creating bind [" << name << "]";
+    auto target = std::make_shared<BindTarget>(std::move(invoker));
+    const CMutexLocker lock(m_stake->mutex);
+    if (!m_binds.emplace(name, target).second)
+        throw DuplicateBind("duplicate bind: " + name);
+    return std::unique_ptr<Bind>(new Bind(m_stake, name, std::move(target)));
+}
+
+void Server::destroyBind(const std::string& name) {
+    LOG(DATO, DBG1) << "dato::rp::Server -- destroying bind [" << name << "]";
+    m_binds.erase(name);
+}
+
+std::shared_ptr<Server::BindTarget> Server::findBind(const std::string& name) {
+    const CMutexLocker lock(m_stake->mutex);
+    const auto bind = m_binds.find(name);
+    return bind == m_binds.end() ? nullptr : bind->second;
+}
+
+const Server::InvokationContext& Server::currentInvokation() {
+    if (!innermostInvokation)
+        throw std::runtime_error(
+            "no dato::rp invokation is currently being handled within this thread");
+    return *innermostInvokation;
+}
+
+void Server::onMessage(TransportServerIPC::Received& received) {
+    if (const auto* request = dynamic_cast<const InvokeBind*>(&received.message))
+        onInvokeBind(*request, received);
+    else if (dynamic_cast<const detail::Message*>(&received.message))
+        throw std::runtime_error("unhandled message type in dato::rp::Server: " +
+                                 std::to_string(received.message.metaClass().classId()));
+}
+
+void Server::onInvokeBind(const InvokeBind& request, TransportServerIPC::Received& received) {
+    const std::string& name = *request.bindName;
+    LOG(DATO, DBG1) << "dato::rp::Server -- bind invoke request for [" << name << "]";
+    if (isTooLate(request)) {
+        LOG(DATO, ERROR) << "dato::rp::Server -- dropping InvokeBind because client has already "
+                            "given up waiting for any response -- bind name: "
+                         << shortName(request) << ", timeout: " << *request.timeout_ms;
+        return;
+    }
+
+    const auto answer = [&](Result result, const std::string& text) {
+        if (!*request.wantResponse)
+            return;
+        if (isTooLate(request)) {
+            LOG(DATO, ERROR) << "dato::rp::Server -- not sending InvokeBindResponse because client "
+                                "has already given up waiting for any response -- bind name: "
+                             << shortName(request);
+            return;
+        }
+        auto response = std::make_unique<InvokeBindResponse>();
+        response->responseForMsgSeq.set(*request.msgSeq);
+        response->result.set(result);
+        response->returnValue.set(text);
+        received.answer = std::move(response);
+    };
+
+    const auto bind = findBind(name);
+    if (!bind) {
+        LOG(DATO, ERROR) << "dato::rp::Server -- received an unbound bind name: "
+                         << shortName(request);
+        answer(Result::NoSuchBind, "");
+        return;
+    }
+    const Gate::Visit visit(bind->gate);
+    if (!visit) {
+        answer(Result::NoSuchBind, "");
+        return;
+    }
+
+    const InvokationContext context{received.address, request};
+    const Invokation invokation(context);
+    try {
+        ar::Unarchiver args(*request.args);
+        if (io::isSecret(name))
+            args.hideInput();
+        answer(Result::Success, bind->invoke(args));
+    } catch (const detail::IncorrectArguments& error) {
+        LOG(DATO, ERROR)
+            << "dato::rp::Server -- received binding invokation request with incorrect "
+               "arguments "
+            << describe(request) << " -- " << error.what();
+        answer(Result::IncorrectArguments, error.what());
+    } catch (const std::exception& error) {
+        LOG(DATO, ERROR) << "dato::rp::Server -- exception thrown " << describe(request) << " -- "
+                         << error.what();
+        answer(Result::Exception, error.what());
+    } catch (const ev::ExitException& exit) {
+        LOG(DATO, ERROR) << "dato::rp::Server -- ev::ExitException thrown " << describe(request)
+                         << " -- " << exit.text();
+        throw;
+    } catch (...) {
+        LOG(DATO, ERROR) << "dato::rp::Server -- unknown exception thrown " << describe(request);
+        answer(Result::Exception, "unknown");
+    }
+}
+
+void Server::publish(const std::string& name, NotifyBase& notify) {
+    LOG(DATO, DBG1) << "dato::rp::Server -- publishing [" << name << "]";
+    if (name.empty())
+        throw std::runtime_error("dato::rp::Client::publish -- name may not be empty");
+    const CMutexLocker lock(m_stake->mutex);
+    if (const NotifyBase* owner = findPublication(name)) {
+        if (owner != &notify)
+            throw DuplicatePublish("duplicate publish: " + name);
+        return;
+    }
+    notify.unpublish();
+    notify.m_stake = m_stake;
+    notify.m_name = name;
+    m_publications.emplace(name, &notify);
+}
+
+void Server::unpublish(NotifyBase& notify) {
+    LOG(DATO, DBG1) << "dato::rp::Server -- unpublishing [" << notify.m_name << "]";
+    for (const auto& [client, subscriber] : notify.m_subscribers) {
+        auto message = std::make_unique<detail::Unsubscribed>();
+        message->name.set(notify.m_name);
+        message->reason.set(UnsubscribeReason::Unpublished);
+        send(subscriber.address, std::move(message), "Unsubscribe");
+    }
+    m_publications.erase(notify.m_name);
+    notify.m_name.clear();
+    notify.m_subscribers.clear();
+}
+
+NotifyBase* Server::findPublication(const std::string& name) const {
+    const auto publication = m_publications.find(name);
+    return publication == m_publications.end() ? nullptr : publication->second;
+}
+
+SubscribeResult Server::onSubscribe(const std::string& name, uint32_t serialNum, bool fetchLast) {
+    const auto& [address, request] = currentInvokation();
+    LOG(DATO, DBG2) << "subscribing fromAddress: " << address << " to name: " << name
+                    << " for serialNum: " << serialNum;
+    const CMutexLocker lock(m_stake->mutex);
+    NotifyBase* notify = findPublication(name);
+    if (!notify) {
+        LOG(DATO, ERROR) << "dato::rp::Server -- no such publication exists for name: " << name;
+        return SubscribeResult::NoSuchPublish;
+    }
+    const io::Actor& actor = *request.actor;
+    notify->m_subscribers.try_emplace(*actor.clientId, actor, address);
+    if (fetchLast)
+        sendLast(*notify, {actor, address}, serialNum);
+    return SubscribeResult::Subscribed;
+}
+
+void Server::onFetchLast(const std::string& name, uint32_t serialNum) {
+    const auto& [address, request] = currentInvokation();
+    LOG(DATO, DBG2) << "sending last notification back to fromAddress: " << address
+                    << " to name: " << name << " for serialNum: " << serialNum;
+    const CMutexLocker lock(m_stake->mutex);
+    if (const NotifyBase* notify = findPublication(name))
+        sendLast(*notify, {*request.actor, address}, serialNum);
+}
+
+void Server::onUnsubscribe(const std::string& name) {
+    const CMutexLocker lock(m_stake->mutex);
+    if (NotifyBase* notify = findPublication(name))
+        notify->m_subscribers.erase(*currentInvokation().request.actor->clientId);
+}
+
+void Server::onClientGone(int client) {
+    const CMutexLocker lock(m_stake->mutex);
+    for (const auto& [name, notify] : m_publications)
+        notify->m_subscribers.erase(client);
+}
+
+void Server::sendLast(const NotifyBase& notify, const NotifyBase::Subscriber& to,
+                      std::optional<uint32_t> serialNum) {
+    if (!notify.m_last)
+        return;
+    auto message = std::make_unique<detail::SubscriptionNotify>();
+    message->actor.set(to.actor);
+    message->name.set(notify.m_name);
+    if (serialNum)
+        message->subscriptionSerialNum.set(*serialNum);
+    message->args.set(*notify.m_last);
+    send(to.address, std::move(message), "SubscriptionNotify");
+}
+
+// All notifications leave on the context's thread, in the order in which they were made.
+void Server::send(const std::string& address, std::unique_ptr<detail::Message> message,
+                  const char* kind) {
+    auto sendNow = [&transport = m_transport, address, message = std::move(message), kind] {
+        try {
+            transport.sendMessage(address, *message);
+        } catch (const std::exception& error) {
+            LOG(DATO, ERROR) << "dato::rp::Server -- failed to send " << kind
+                             << " message to client -- " << error.what();
+        }
+    };
+    if (m_delegator->isSameThread())
+        sendNow();
+    else
+        m_delegator->defer(std::move(sendNow));
+}
+
+}  // namespace dato::rp

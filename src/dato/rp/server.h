@@ -1,0 +1,133 @@
+#pragma once
+
+#include <functional>
+#include <map>
+#include <memory>
+#include <optional>
+#include <stdexcept>
+#include <string>
+#include <type_traits>
+#include <utility>
+#include <vector>
+
+#include "dato/io/transport_server_ipc.h"
+#include "dato/rp/arguments.h"
+#include "dato/rp/messages.h"
+#include "dato/rp/notify.h"
+#include "dato/rp/stake.h"
+#include "runtime/signals.h"
+
+namespace dato::rp {
+
+class DuplicateBind : public std::runtime_error {
+    using std::runtime_error::runtime_error;
+};
+
+class DuplicatePublish : public std::runtime_error {
+    using std::runtime_error::runtime_error;
+};
+
+// Offers functions ("binds") and events ("publications") to the clients of a transport.
+//
+//     Server server(transport);
+//     m_greet = server.createBind("greet", [](const std::string& name) { return "Hi " + name; });
+//     server.publish("greeted", m_greeted);  // Notify<std::string> m_greeted
+//     transport.listen(endpoint, perms);
+//
+// Handlers run on the transport's context, one at a time, so a slow one delays all clients. What
+// they take and return may be anything with archive operators; what they throw is told the caller.
+class Server {
+    struct BindTarget;
+
+public:
+    // Keeps a function callable. Once it is destroyed, on whatever thread, the function doesn't run
+    // any more. May outlive the server.
+    class Bind {
+    public:
+        ~Bind();
+        Bind(const Bind&) = delete;
+        Bind& operator=(const Bind&) = delete;
+
+    private:
+        friend class Server;
+        Bind(std::shared_ptr<dato::detail::Stake<Server>> stake, std::string name,
+             std::shared_ptr<BindTarget> target);
+
+        const std::shared_ptr<dato::detail::Stake<Server>> m_stake;
+        const std::string m_name;
+        const std::shared_ptr<BindTarget> m_target;
+    };
+
+    struct InvokationContext {
+        const std::string& address;  // of the caller, for the transport
+        const detail::InvokeBind& request;
+    };
+
+    explicit Server(TransportServerIPC& transport);
+    ~Server();
+    Server(const Server&) = delete;
+    Server& operator=(const Server&) = delete;
+
+    // Throws DuplicateBind when the name is taken.
+    template <class Handler>
+    std::unique_ptr<Bind> createBind(const std::string& name, Handler handler) {
+        return addBind(name, makeInvoker(std::function(std::move(handler))));
+    }
+
+    // The call that the running handler serves. Throws std::runtime_error outside of handlers.
+    static const InvokationContext& currentInvokation();
+
+    // Gives the event a name, instead of an earlier one. Throws DuplicatePublish when another event
+    // has it.
+    void publish(const std::string& name, detail::NotifyBase& notify);
+
+private:
+    friend class detail::NotifyBase;
+
+    using Invoker = std::function<std::string(ar::Unarchiver&)>;  // arguments to result
+
+    template <class R, class... Parameters>
+    static Invoker makeInvoker(std::function<R(Parameters...)> function) {
+        return [function = std::move(function)](ar::Unarchiver& args) {
+            if constexpr (std::is_void_v<R>) {
+                detail::callWith(function, args);
+                return detail::write(0);
+            } else {
+                return detail::write(detail::callWith(function, args));
+            }
+        };
+    }
+
+    std::unique_ptr<Bind> addBind(const std::string& name, Invoker invoker);
+    void destroyBind(const std::string& name);
+    std::shared_ptr<BindTarget> findBind(const std::string& name);
+
+    void onMessage(TransportServerIPC::Received& received);
+    void onInvokeBind(const detail::InvokeBind& request, TransportServerIPC::Received& received);
+
+    detail::SubscribeResult onSubscribe(const std::string& name, uint32_t serialNum,
+                                        bool fetchLast);
+    void onFetchLast(const std::string& name, uint32_t serialNum);
+    void onUnsubscribe(const std::string& name);
+    void onClientGone(int client);
+
+    // With the stake.
+    detail::NotifyBase* findPublication(const std::string& name) const;
+    void unpublish(detail::NotifyBase& notify);
+    void sendLast(const detail::NotifyBase& notify, const detail::NotifyBase::Subscriber& to,
+                  std::optional<uint32_t> serialNum);
+    void send(const std::string& address, std::unique_ptr<detail::Message> message,
+              const char* kind);
+
+    TransportServerIPC& m_transport;
+    const std::unique_ptr<CallDelegator> m_delegator;
+    const std::shared_ptr<dato::detail::Stake<Server>> m_stake;
+
+    std::map<std::string, std::shared_ptr<BindTarget>> m_binds;
+    std::map<std::string, detail::NotifyBase*> m_publications;
+
+    std::vector<std::unique_ptr<Bind>> m_reservedBinds;
+    signals::has_slots m_slots;
+};
+
+}  // namespace dato::rp
