@@ -5,7 +5,7 @@
 #include <chrono>
 #include <nlohmann/json.hpp>
 
-#include "wire/harlen_client.h"
+#include "wire/testing.h"
 
 namespace {
 
@@ -52,16 +52,7 @@ json fieldsOf(const net::NetworkInterface& interface) {
 }
 
 void fillAll(dato::mo::Object& record, json& values) {
-    const net::NetworkInterface ethernet{
-        .name = "eth0",
-        .ipAddress = {10, 0, 16, 7},
-        .broadcastAddress = {10, 0, 31, 255},
-        .prefixLength = 20,
-        .subnetAddress = {10, 0, 16, 0},
-        .hardwareAddress = {0, 0x1A, 0x2B, 0x3C, 0x4D, 0x5E},
-        .gatewayAddress = {10, 0, 16, 1},
-        .gatewayHardwareAddress = {0, 1, 2, 3, 4, 5},
-    };
+    const net::NetworkInterface ethernet = wire::exampleClient().networkInterfaces->front();
     const ManualProxyInfo proxy{net::ProxyServer::FromString("proxy:3128"), "ada", "x"};
 
     for (unsigned i = 0; i < record.metaClass().attributeCount(); ++i) {
