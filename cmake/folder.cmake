@@ -89,7 +89,7 @@ function(vorla_folder name)
     set_tests_properties(${folder}/${test} PROPERTIES
       LABELS ${label}
       TIMEOUT 300
-      ENVIRONMENT "HARLEN_HOST_ROOT=${root};VORLA_TEST_PROGRAMS=${CMAKE_CURRENT_BINARY_DIR};VORLA_SOURCE=${PROJECT_SOURCE_DIR};TSAN_OPTIONS=halt_on_error=1 second_deadlock_stack=1;UBSAN_OPTIONS=print_stacktrace=1")
+      ENVIRONMENT "HARLEN_HOST_ROOT=${root};VORLA_TEST_PROGRAMS=${CMAKE_CURRENT_BINARY_DIR};VORLA_SOURCE=${PROJECT_SOURCE_DIR};TSAN_OPTIONS=halt_on_error=1 second_deadlock_stack=1 suppressions=${PROJECT_SOURCE_DIR}/cmake/tsan-suppressions.txt;UBSAN_OPTIONS=print_stacktrace=1")
   endforeach()
 
   # `cmake --build build/dev --target test-log` builds a folder with its tests.

@@ -3,7 +3,6 @@
 #include <fcntl.h>
 #include <grp.h>
 #include <poll.h>
-#include <sys/pidfd.h>
 #include <sys/syscall.h>
 #include <sys/wait.h>
 
@@ -206,6 +205,11 @@ std::vector<std::string> environmentFor(const StartOptions& options) {
     return lines;
 }
 
+// Some versions of the C library declare pidfd_open() in a way that C++ can't link.
+Descriptor openProcess(pid_t process) {
+    return Descriptor(static_cast<int>(syscall(SYS_pidfd_open, process, 0)));
+}
+
 ErrorCode openForCheck(Launch& launch, const std::function<bool(int)>& check) {
     launch.checkedProgram = Descriptor(open(launch.path.c_str(), O_RDONLY | O_CLOEXEC));
     if (!launch.checkedProgram)
@@ -295,7 +299,7 @@ Result<pid_t> startDetached(const std::vector<std::string>& arguments,
 }
 
 Result<int> waitFor(pid_t child, Wait wait) {
-    const Descriptor process(pidfd_open(child, 0));
+    const Descriptor process = openProcess(child);
     if (!process)
         return Failure{fromErrno(errno)};
     const Waiting waiting(wait);
@@ -328,7 +332,7 @@ Result<Output> run(const std::vector<std::string>& arguments, const StartOptions
 
     // A program left behind may keep the pipe open for ever, so the end of the child counts, too.
     // What is in the pipe then fits into the buffer.
-    const Descriptor process(pidfd_open(*child, 0));
+    const Descriptor process = openProcess(*child);
     fcntl(pipe->reader.get(), F_SETFL, O_NONBLOCK);
     std::array<pollfd, 2> events{{{pipe->reader.get(), POLLIN, 0}, {process.get(), POLLIN, 0}}};
     std::vector<char> buffer(65536);

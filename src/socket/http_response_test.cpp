@@ -92,8 +92,11 @@ TEST(HTTPResponse, endsWhereItShould) {
 TEST(HTTPResponse, failsWithABrokenConnection) {
     Connection connection([](CTCPSocket& client) {
         peers::send(client, "HTTP/1.0 200 OK\r\n\r\nabc");
+        peers::readHead(client);
         peers::cutOff(client);
     });
+    ASSERT_TRUE(connection.response.waitForHeaders(60000));
+    peers::send(connection.socket, "\r\n\r\n");
     EXPECT_EQ(errorOf(connection), cutOff);
 }
 
