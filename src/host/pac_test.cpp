@@ -84,8 +84,8 @@ TEST_F(Pac, offersTheUsualFunctions) {
 
 TEST_F(Pac, costsABadScriptItsLimitAndNothingElse) {
     EXPECT_EQ(run("for (;;) {}"), "12002");
-    EXPECT_EQ(run("try { for (var x = 'x'; ; x += x) {} } catch (e) {}"
-                  "function FindProxyForURL() { return 'DIRECT'; }"),
+    EXPECT_EQ(run("try { new ArrayBuffer(1 << 29); } catch (e) { var refused = true; }"
+                  "function FindProxyForURL() { return refused ? 'DIRECT' : 'no'; }"),
               "direct://");
     EXPECT_EQ(run("for (var x = []; ; ) x.push(new ArrayBuffer(1 << 20));"), "12178");
     EXPECT_EQ(run("function f() { f(); } f();"), "12178");
