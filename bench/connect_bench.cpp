@@ -7,7 +7,7 @@
 #include "config/site_settings.h"
 #include "net/connection_factory.h"
 #include "peers/server.h"
-#include "platform/escaped_text.h"
+#include "text/escaped_text.h"
 
 // The way to an appliance that can be reached directly, up to its consent to another protocol,
 // beside curl with the same request. Curl's time is its own account, without the start of the

@@ -4,6 +4,8 @@ target_compile_options(vorla-flags INTERFACE
   -Wall -Wextra -Wshadow -Wnon-virtual-dtor -Woverloaded-virtual -Wimplicit-fallthrough
   # GCC 12 sees overlaps and missing values inside std::string that aren't there.
   -Wno-restrict -Wno-maybe-uninitialized)
+# A program loads only the libraries that it uses.
+target_link_options(vorla-flags INTERFACE -Wl,--as-needed)
 target_link_libraries(vorla-flags INTERFACE Threads::Threads)
 if(VORLA_SANITIZE)
   target_compile_options(vorla-flags INTERFACE
@@ -14,48 +16,58 @@ if(VORLA_SANITIZE)
   endif()
 endif()
 
-# Makes a folder below src/ a static library with its unit tests.
+# Programs find each other beside themselves.
+set(CMAKE_RUNTIME_OUTPUT_DIRECTORY ${PROJECT_BINARY_DIR}/bin)
+
+# Makes a folder below src/ a static library, from the files that lie directly in it:
+#
+#   outlet_test.cpp           the unit test log/outlet, a program of its own
+#   harlen_pac_program.cpp    the program bin/harlen-pac, for the tests here and further down
+#   outlet.cpp and others     the library
 #
 #   vorla_folder(log
-#     SOURCES writer.cpp ...
-#     TESTS writer_test.cpp ...       each one a program and a ctest test of its own
-#     USES host ...                   folders further up in src/CMakeLists.txt
-#     LIBRARIES OpenSSL::Crypto ...   others' libraries
-#     TEST_LIBRARIES ...              only for the tests
-#     TEST_PROGRAMS peer.cpp ...      programs that tests start; each knows its folder by VORLA_TEST_PROGRAMS
-#   )
+#     USES host ...             folders further up in src/CMakeLists.txt
+#     LIBRARIES ZLIB::ZLIB ...  others' libraries
+#     TEST_LIBRARIES ...)       only for the tests
 #
-# Headers are included as "log/writer.h". The compiler sees only the folders that USES
-# names, and theirs, so that a dependency in the wrong direction doesn't build. Two libraries
-# may share a folder: the second is named `folder:library`.
-function(vorla_folder name)
-  cmake_parse_arguments(PARSE_ARGV 1 arg "" ""
-    "SOURCES;TESTS;USES;LIBRARIES;TEST_LIBRARIES;TEST_PROGRAMS")
+# Headers are included as "log/outlet.h". The compiler sees those of the folder itself and of the
+# folders that USES names, and theirs, so that a dependency in the wrong direction doesn't build.
+function(vorla_folder folder)
+  cmake_parse_arguments(PARSE_ARGV 1 arg "" "" "USES;LIBRARIES;TEST_LIBRARIES")
   if(arg_UNPARSED_ARGUMENTS)
-    message(FATAL_ERROR "vorla_folder(${name}): what is ${arg_UNPARSED_ARGUMENTS}?")
+    message(FATAL_ERROR "vorla_folder(${folder}): what is ${arg_UNPARSED_ARGUMENTS}?")
   endif()
-
-  file(RELATIVE_PATH folder ${PROJECT_SOURCE_DIR}/src ${CMAKE_CURRENT_SOURCE_DIR})
-  string(REPLACE ":" "-" library "vorla-${name}")
-  string(REPLACE "/" "-" library "${library}")
-
-  set(includes ${PROJECT_BINARY_DIR}/include/${library})
-  get_filename_component(parent ${includes}/${folder} DIRECTORY)
-  file(MAKE_DIRECTORY ${parent})
-  file(CREATE_LINK ${CMAKE_CURRENT_SOURCE_DIR} ${includes}/${folder} SYMBOLIC)
+  string(REPLACE "/" "-" name ${folder})
+  set(library vorla-${name})
 
   set(used)
   foreach(other IN LISTS arg_USES)
-    string(REPLACE ":" "-" other_library "vorla-${other}")
-    string(REPLACE "/" "-" other_library "${other_library}")
+    string(REPLACE "/" "-" other_library vorla-${other})
     if(NOT TARGET ${other_library})
       message(FATAL_ERROR "src/${folder} may not use ${other}: it doesn't stand above it")
     endif()
     list(APPEND used ${other_library})
   endforeach()
 
-  if(arg_SOURCES)
-    add_library(${library} STATIC ${arg_SOURCES})
+  # The headers one by one, as folders that stand further down may lie in this one.
+  set(includes ${PROJECT_BINARY_DIR}/include/${library})
+  file(REMOVE_RECURSE ${includes})
+  file(MAKE_DIRECTORY ${includes}/${folder})
+  file(GLOB headers CONFIGURE_DEPENDS ${folder}/*.h ${folder}/*.inc)
+  foreach(header IN LISTS headers)
+    get_filename_component(header_name ${header} NAME)
+    file(CREATE_LINK ${header} ${includes}/${folder}/${header_name} SYMBOLIC)
+  endforeach()
+
+  file(GLOB sources CONFIGURE_DEPENDS ${folder}/*.cpp)
+  set(tests ${sources})
+  set(programs ${sources})
+  list(FILTER tests INCLUDE REGEX "_test\\.cpp$")
+  list(FILTER programs INCLUDE REGEX "_program\\.cpp$")
+  list(FILTER sources EXCLUDE REGEX "_(test|program)\\.cpp$")
+
+  if(sources)
+    add_library(${library} STATIC ${sources})
     set(scope PUBLIC)
   else()
     add_library(${library} INTERFACE)
@@ -64,41 +76,38 @@ function(vorla_folder name)
   target_include_directories(${library} ${scope} ${includes})
   target_link_libraries(${library} ${scope} vorla-flags ${used} ${arg_LIBRARIES})
 
-  foreach(source IN LISTS arg_TEST_PROGRAMS)
-    get_filename_component(program ${source} NAME_WE)
-    add_executable(${library}-${program} ${source})
-    set_target_properties(${library}-${program} PROPERTIES OUTPUT_NAME ${program})
-    target_link_libraries(${library}-${program} PRIVATE ${library} ${arg_TEST_LIBRARIES})
-    list(APPEND programs ${library}-${program})
-  endforeach()
+  # `cmake --build build/dev --target test-log` builds a folder with its tests.
+  add_custom_target(test-${name})
+  add_dependencies(test-${name} ${library})
 
-  foreach(source IN LISTS arg_TESTS)
-    string(REGEX REPLACE "_test\\.cpp$" "" test ${source})
-    string(REPLACE "/" "-" target "${library}-${test}-test")
+  foreach(source IN LISTS programs)
+    get_filename_component(program ${source} NAME)
+    string(REGEX REPLACE "_program\\.cpp$" "" program ${program})
+    string(REPLACE "_" "-" program ${program})
+    add_executable(${program} ${source})
+    target_link_libraries(${program} PRIVATE ${library})
+    set_property(GLOBAL APPEND PROPERTY VORLA_PROGRAMS ${program})
+  endforeach()
+  get_property(programs GLOBAL PROPERTY VORLA_PROGRAMS)
+
+  foreach(source IN LISTS tests)
+    get_filename_component(test ${source} NAME)
+    string(REGEX REPLACE "_test\\.cpp$" "" test ${test})
+    set(target ${name}-${test}-test)
     add_executable(${target} ${source})
     target_link_libraries(${target} PRIVATE ${library} ${arg_TEST_LIBRARIES} GTest::gmock GTest::gtest_main)
     if(programs)
       add_dependencies(${target} ${programs})
     endif()
+    add_dependencies(test-${name} ${target})
 
-    get_filename_component(label ${folder}/${source} DIRECTORY)
     # A test that forgets to make a root of its own must not touch the machine's.
     set(root ${PROJECT_BINARY_DIR}/roots/${folder}/${test})
     file(MAKE_DIRECTORY ${root})
     add_test(NAME ${folder}/${test} COMMAND ${target})
     set_tests_properties(${folder}/${test} PROPERTIES
-      LABELS ${label}
+      LABELS ${folder}
       TIMEOUT 300
-      ENVIRONMENT "HARLEN_HOST_ROOT=${root};VORLA_TEST_PROGRAMS=${CMAKE_CURRENT_BINARY_DIR};VORLA_SOURCE=${PROJECT_SOURCE_DIR};TSAN_OPTIONS=halt_on_error=1 second_deadlock_stack=1 suppressions=${PROJECT_SOURCE_DIR}/cmake/tsan-suppressions.txt;UBSAN_OPTIONS=print_stacktrace=1")
-  endforeach()
-
-  # `cmake --build build/dev --target test-log` builds a folder with its tests.
-  string(REPLACE "vorla-" "test-" all ${library})
-  add_custom_target(${all})
-  add_dependencies(${all} ${library})
-  foreach(source IN LISTS arg_TESTS)
-    string(REGEX REPLACE "_test\\.cpp$" "" test ${source})
-    string(REPLACE "/" "-" target "${library}-${test}-test")
-    add_dependencies(${all} ${target})
+      ENVIRONMENT "HARLEN_HOST_ROOT=${root};VORLA_PROGRAMS=${CMAKE_RUNTIME_OUTPUT_DIRECTORY};VORLA_SOURCE=${PROJECT_SOURCE_DIR};TSAN_OPTIONS=halt_on_error=1 second_deadlock_stack=1 suppressions=${PROJECT_SOURCE_DIR}/cmake/tsan-suppressions.txt;UBSAN_OPTIONS=print_stacktrace=1")
   endforeach()
 endfunction()

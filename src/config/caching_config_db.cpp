@@ -1,7 +1,7 @@
 #include "config/caching_config_db.h"
 
-#include "platform/strings.h"
 #include "runtime/clocks.h"
+#include "text/strings.h"
 
 void CachingConfigDB::setLifetimes(std::chrono::milliseconds lifetime) {
     const std::lock_guard lock(m_mutex);

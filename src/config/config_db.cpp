@@ -2,7 +2,7 @@
 
 #include "log/log.h"
 #include "platform/base64.h"
-#include "platform/strings.h"
+#include "text/strings.h"
 
 namespace {
 

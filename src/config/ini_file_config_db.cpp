@@ -2,7 +2,7 @@
 
 #include "config/name_list.h"
 #include "log/log.h"
-#include "platform/strings.h"
+#include "text/strings.h"
 
 namespace {
 

@@ -4,7 +4,7 @@
 
 #include "config/ini_file_config_db.h"
 #include "host/testing.h"
-#include "platform/strings.h"
+#include "text/strings.h"
 
 using ReadSync = CMirrorConfigDB::ReadSync;
 using testing::ElementsAre;

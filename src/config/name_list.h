@@ -5,7 +5,7 @@
 #include <string_view>
 #include <vector>
 
-#include "platform/strings.h"
+#include "text/strings.h"
 
 // Names in the order in which they were first added, without those that differ only in case.
 class NameList {

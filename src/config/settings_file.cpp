@@ -7,7 +7,7 @@
 #include "log/log.h"
 #include "platform/dir.h"
 #include "platform/file.h"
-#include "platform/utf.h"
+#include "text/utf.h"
 
 namespace fs = std::filesystem;
 
@@ -82,15 +82,15 @@ host::Result<std::string> SettingsFile::read() const {
 }
 
 host::ErrorCode SettingsFile::create() {
-    const CMutexLocker lock(m_mutex);
-    if (!lock.isLocked())
+    const auto lock = m_mutex.hold();
+    if (!lock)
         return notAllowed;
     return m_path.exists() ? 0 : write({});
 }
 
 host::ErrorCode SettingsFile::change(const Edit& edit) {
-    const CMutexLocker lock(m_mutex);
-    if (!lock.isLocked())
+    const auto lock = m_mutex.hold();
+    if (!lock)
         return notAllowed;
     auto present = read();
     if (!present && present.code() != missing)

@@ -5,8 +5,8 @@
 #include <string_view>
 
 #include "host/error.h"
+#include "host/named_lock.h"
 #include "platform/path.h"
-#include "runtime/mutex.h"
 
 // A text file that is always read and written as a whole, by several processes. In a folder named
 // "secure" only its owner may read it.
@@ -31,7 +31,7 @@ private:
     host::ErrorCode write(std::string_view text) const;
 
     const CPath m_path;
-    CMutex m_mutex;  // among those who write
+    host::NamedMutex m_mutex;  // among those who write
 };
 
 // Rewrites a file in UTF-16 or in Windows' Western European encoding, as older installers write

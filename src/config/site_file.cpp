@@ -6,7 +6,7 @@
 #include "config/site_settings.h"
 #include "crypto/asymmetric.h"
 #include "platform/base64.h"
-#include "platform/escaped_text.h"
+#include "text/escaped_text.h"
 
 namespace {
 

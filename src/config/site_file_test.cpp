@@ -9,7 +9,7 @@
 #include "host/process.h"
 #include "host/testing.h"
 #include "platform/base64.h"
-#include "platform/escaped_text.h"
+#include "text/escaped_text.h"
 
 using testing::HasSubstr;
 

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "log/log.h"
-#include "platform/strings.h"
+#include "text/strings.h"
 
 namespace {
 

@@ -3,7 +3,7 @@
 #include <string>
 #include <string_view>
 
-#include "host/publisher_signature.h"
+#include "host/trust/publisher_signature.h"
 
 // Somebody whose programs are accepted.
 class SignedCodePublisher {

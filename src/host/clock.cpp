@@ -1,12 +1,11 @@
 #include "host/clock.h"
 
-#include <algorithm>
+#include <atomic>
 #include <ctime>
 
 namespace host {
 
 using std::chrono::microseconds;
-using std::chrono::milliseconds;
 
 namespace {
 
@@ -46,26 +45,6 @@ int utcOffset(std::chrono::seconds at) {
 void shiftClocks(microseconds wall, microseconds monotonic) {
     add(wallShift, wall);
     add(monotonicShift, monotonic);
-}
-
-Waiting::Waiting(const Wait& wait) : m_wait(wait), m_start(monotonicTime()) {}
-
-ErrorCode Waiting::over() const {
-    if (m_wait.abort && *m_wait.abort)
-        return 1223;
-    return left() == milliseconds(0) ? 1460 : 0;
-}
-
-milliseconds Waiting::slice() const {
-    constexpr milliseconds longest(250);
-    return m_wait.limit < milliseconds(0) ? longest : std::min(left(), longest);
-}
-
-milliseconds Waiting::left() const {
-    if (m_wait.limit < milliseconds(0))
-        return m_wait.limit;
-    const auto passed = std::chrono::duration_cast<milliseconds>(monotonicTime() - m_start);
-    return std::max(m_wait.limit - passed, milliseconds(0));
 }
 
 }  // namespace host

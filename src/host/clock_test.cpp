@@ -27,24 +27,6 @@ TEST(Clock, offsetFollowsTheTimeZoneAndTheSeason) {
     EXPECT_EQ(host::utcOffset(january), -12600);
 }
 
-TEST(Waiting, endsByLimitOrFlag) {
-    host::AbortFlag abort = false;
-    const host::Waiting endless({-1ms, &abort});
-    const host::Waiting limited({2h, &abort});
-    const host::Waiting longest({std::chrono::milliseconds::max()});
-    EXPECT_EQ(limited.over(), 0u);
-    EXPECT_EQ(limited.slice(), 250ms);
-
-    host::shiftClocks(0s, 3h);
-    EXPECT_EQ(limited.over(), 1460u);
-    EXPECT_EQ(limited.slice(), 0ms);
-    EXPECT_EQ(endless.over(), 0u);
-    EXPECT_EQ(longest.over(), 0u);
-
-    abort = true;
-    EXPECT_EQ(endless.over(), 1223u);
-}
-
 TEST(Thread, hasNameAndNumberOfItsOwn) {
     char name[16] = "";
     uint32_t number = 0;

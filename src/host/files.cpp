@@ -135,26 +135,27 @@ ErrorCode replaceFile(std::string_view path, std::string_view content, const Acc
 }
 
 Result<FileLock> FileLock::take(std::string_view path, Wait wait) {
-    constexpr Failure timedOut{1460};
-    constexpr Failure cancelled{1223};
     const std::string name(path);
     Descriptor file(
         open(name.c_str(), O_CREAT | O_RDWR | O_CLOEXEC | O_NOFOLLOW | O_NONBLOCK, 0600));
     if (!file)
         return Failure{fromErrno(errno)};
 
-    const auto start = monotonicTime();
     struct flock whole = {};
     whole.l_type = F_WRLCK;
-    while (fcntl(file.get(), F_OFD_SETLK, &whole) != 0) {
-        if (errno != EAGAIN && errno != EACCES && errno != EINTR)
-            return Failure{fromErrno(errno)};
-        if (wait.abort && *wait.abort)
-            return cancelled;
-        if (wait.limit.count() >= 0 && monotonicTime() - start >= wait.limit)
-            return timedOut;
-        std::this_thread::sleep_for(std::chrono::milliseconds(10));
-    }
+    ErrorCode error = Error::None;
+    const ErrorCode over = waitUntil(wait, [&](auto slice) {
+        if (fcntl(file.get(), F_OFD_SETLK, &whole) == 0)
+            return true;
+        if (errno != EAGAIN && errno != EACCES && errno != EINTR) {
+            error = fromErrno(errno);
+            return true;
+        }
+        std::this_thread::sleep_for(std::min(slice, std::chrono::milliseconds(10)));
+        return false;
+    });
+    if (error || over)
+        return Failure{error ? error : over};
     return FileLock(std::move(file));
 }
 

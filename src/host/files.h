@@ -5,9 +5,9 @@
 #include <utility>
 
 #include "host/access.h"
-#include "host/clock.h"
 #include "host/descriptor.h"
 #include "host/error.h"
+#include "host/wait.h"
 
 namespace host {
 

@@ -15,6 +15,7 @@
 
 #include "host/root.h"
 #include "host/session.h"
+#include "text/hex.h"
 
 namespace host {
 
@@ -25,12 +26,7 @@ std::string fileName(std::string_view name) {
     unsigned char digest[EVP_MAX_MD_SIZE];
     size_t size = 0;
     EVP_Q_digest(nullptr, "SHA1", nullptr, name.data(), name.size(), digest, &size);
-    std::string text;
-    for (size_t i = 0; i < size; ++i) {
-        text += "0123456789abcdef"[digest[i] >> 4];
-        text += "0123456789abcdef"[digest[i] & 15];
-    }
-    return text;
+    return toHex({reinterpret_cast<const char*>(digest), size});
 }
 
 std::string runFolder(const std::string& root, mode_t mode) {
@@ -56,7 +52,7 @@ Result<InstanceLock> InstanceLock::take(std::string_view name, Reach reach) {
     const std::string path = instancePath(name, reach);
     auto lock = FileLock::take(path + ".lock", {std::chrono::milliseconds(0)});
     if (!lock)
-        return Failure{lock.code() == 1460 ? 183 : lock.code()};
+        return Failure{lock.code() == Error::TimedOut ? ErrorCode(Error::Exists) : lock.code()};
 
     const std::string pipe = path + ".end";
     if (mkfifo(pipe.c_str(), 0600) != 0 && errno != EEXIST)
@@ -88,15 +84,8 @@ void InstanceLock::askToEnd(std::string_view name, Reach reach) {
 }
 
 bool InstanceLock::waitForRequest(Wait wait) {
-    const Waiting waiting(wait);
-    while (true) {
-        // The request stays in the pipe.
-        pollfd request{m_requests.get(), POLLIN, 0};
-        if (poll(&request, 1, static_cast<int>(waiting.slice().count())) > 0)
-            return true;
-        if (waiting.over())
-            return false;
-    }
+    pollfd request{m_requests.get(), POLLIN, 0};  // the request stays in the pipe
+    return !waitUntil(wait, [&](auto slice) { return poll(&request, 1, int(slice.count())) > 0; });
 }
 
 struct NamedMutex::State {
@@ -121,27 +110,24 @@ struct NamedMutex::State {
 NamedMutex::NamedMutex(std::string_view name)
     : m_state(State::of(userRunFolder() + fileName(name) + ".lock")) {}
 
-bool NamedMutex::lock(Wait wait) {
+NamedMutex::Lock NamedMutex::hold(const Wait& wait) {
     const Waiting waiting(wait);
     const auto self = std::this_thread::get_id();
     std::unique_lock guard(m_state.guard);
-    while (m_state.depth > 0 && m_state.owner != self) {
-        if (waiting.over())
-            return false;
-        m_state.freed.wait_for(guard, waiting.slice());
-    }
+    if (waitFor(m_state.freed, guard, waiting,
+                [&] { return m_state.depth == 0 || m_state.owner == self; }))
+        return {};
     m_state.owner = self;
+    Lock lock(*this, std::adopt_lock);
     if (++m_state.depth > 1)
-        return true;
+        return lock;
     guard.unlock();
 
-    auto processes = FileLock::take(m_state.path, {waiting.left(), wait.abort});
-    if (!processes) {
-        unlock();
-        return false;
-    }
+    auto processes = FileLock::take(m_state.path, waiting.rest());
+    if (!processes)
+        return {};
     m_state.processes = *std::move(processes);
-    return true;
+    return lock;
 }
 
 void NamedMutex::unlock() {

@@ -1,11 +1,12 @@
 #pragma once
 
+#include <mutex>
 #include <string_view>
 #include <utility>
 
-#include "host/clock.h"
 #include "host/descriptor.h"
 #include "host/files.h"
+#include "host/wait.h"
 
 namespace host {
 
@@ -40,10 +41,11 @@ class NamedMutex {
 public:
     explicit NamedMutex(std::string_view name);
 
-    // False when the wait is over or the lock's file can't be made. What a dead process held is
-    // free.
-    bool lock(Wait wait);
-    void unlock();
+    // Holds the mutex for a scope. The lock doesn't own it when the wait is over or the lock's file
+    // can't be made. What a dead process held is free.
+    using Lock = std::unique_lock<NamedMutex>;
+    [[nodiscard]] Lock hold(const Wait& wait = {});
+    void unlock();  // for Lock
 
 private:
     struct State;

@@ -102,37 +102,37 @@ TEST(NamedMutex, belongsToAThreadWhicheverObjectItUses) {
     host::TestHost machine;
     NamedMutex mutex("settings");
     NamedMutex same("settings");
-    ASSERT_TRUE(mutex.lock(noLimit));
-    ASSERT_TRUE(same.lock({0ms}));
-    const auto tryIt = [] {
+    auto outer = mutex.hold();
+    auto inner = same.hold({0ms});
+    ASSERT_TRUE(outer);
+    ASSERT_TRUE(inner);
+    const auto isFree = [] {
         bool got = false;
-        std::thread([&] {
-            NamedMutex other("settings");
-            got = other.lock({0ms});
-            if (got)
-                other.unlock();
-        }).join();
+        std::thread([&] { got = bool(NamedMutex("settings").hold({0ms})); }).join();
         return got;
     };
-    EXPECT_FALSE(tryIt());
-    same.unlock();
-    EXPECT_FALSE(tryIt());
-    mutex.unlock();
-    EXPECT_TRUE(tryIt());
+    EXPECT_FALSE(isFree());
+    inner.unlock();
+    EXPECT_FALSE(isFree());
+    outer.unlock();
+    EXPECT_TRUE(isFree());
 }
 
 TEST(NamedMutex, waitsForOtherProcessesWhileTheyLive) {
     host::TestHost machine;
-    Holder holder([](const auto& got) { got(NamedMutex("settings").lock(noLimit)); });
+    Holder holder([](const auto& got) {
+        NamedMutex settings("settings");
+        const auto held = settings.hold();
+        got(bool(held));
+    });
     NamedMutex mutex("settings");
-    EXPECT_FALSE(mutex.lock({0ms}));
+    EXPECT_FALSE(mutex.hold({0ms}));
     host::AbortFlag abort = false;
     std::thread aborter([&] { abort = true; });
-    EXPECT_FALSE(mutex.lock({-1ms, &abort}));
+    EXPECT_FALSE(mutex.hold({-1ms, &abort}));
     aborter.join();
     holder.kill();
-    EXPECT_TRUE(mutex.lock(noLimit));
-    mutex.unlock();
+    EXPECT_TRUE(mutex.hold());
 }
 
 TEST(NamedMutex, keepsThreadsAndProcessesApart) {
@@ -142,11 +142,11 @@ TEST(NamedMutex, keepsThreadsAndProcessesApart) {
     const auto count = [&] {
         NamedMutex mutex("counter");
         for (int i = 0; i < 20; ++i) {
-            ASSERT_TRUE(mutex.lock(noLimit));
+            const auto held = mutex.hold();
+            ASSERT_TRUE(held);
             int value = 0;
             std::ifstream(path) >> value;
             std::ofstream(path) << value + 1;
-            mutex.unlock();
         }
     };
     const pid_t child = fork();

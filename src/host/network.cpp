@@ -14,9 +14,9 @@
 #include <memory>
 #include <thread>
 
-#include "host/clock.h"
 #include "host/descriptor.h"
 #include "host/root.h"
+#include "host/wait.h"
 
 namespace host {
 
@@ -225,14 +225,14 @@ Result<Bytes> hardwareAddressOf(const Bytes& neighbour, std::string_view interfa
     Result<Bytes> known = knownNeighbour(neighbour, index);
     if (known && known->empty())
         sendNothingTo(neighbour, index);
-    const Waiting waiting({std::chrono::seconds(1)});
-    while (known && known->empty()) {
-        if (const ErrorCode over = waiting.over())
-            return Failure{over};
+    const ErrorCode over = waitUntil({{std::chrono::seconds(1)}}, [&](auto) {
+        if (!known || !known->empty())
+            return true;
         std::this_thread::sleep_for(std::chrono::milliseconds(10));
         known = knownNeighbour(neighbour, index);
-    }
-    return known;
+        return false;
+    });
+    return over ? Failure{over} : known;
 }
 
 Result<std::vector<ServiceRecord>> serviceRecords(std::string_view name) {

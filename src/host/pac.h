@@ -3,8 +3,8 @@
 #include <string>
 #include <string_view>
 
-#include "host/clock.h"
 #include "host/error.h"
+#include "host/wait.h"
 
 namespace host {
 

@@ -14,7 +14,6 @@
 
 #include "host/root.h"
 #include "host/socket_wait.h"
-#include "host/spin.h"
 #include "host/user.h"
 
 namespace host {
@@ -31,9 +30,6 @@ constexpr ErrorCode badName = 123;
 constexpr ErrorCode busy = 231;
 constexpr ErrorCode cancelled = 1223;
 constexpr ErrorCode timedOut = 1460;
-
-// How long a blocking recv() on a pipe lasts at most.
-constexpr milliseconds longestReceive(250);
 
 std::string runFolder(const std::string& root) {
     return root + "run/";
@@ -84,20 +80,25 @@ Result<Descriptor> connectIn(const std::string& root, std::string_view name) {
 
 // Takes what was sent off the front of `bytes`.
 ErrorCode sendAll(int socket, std::string_view& bytes, const Waiting& waiting) {
-    while (!bytes.empty()) {
-        const ssize_t sent = send(socket, bytes.data(), bytes.size(), MSG_DONTWAIT | MSG_NOSIGNAL);
-        if (sent >= 0) {
-            bytes.remove_prefix(sent);
-        } else if (errno == EAGAIN) {
-            if (const ErrorCode over = waiting.over())
-                return over;
-            Watched watched{socket, false, true};
-            waitForSockets({&watched, 1}, {waiting.slice()});
-        } else if (errno != EINTR) {
-            return fromErrno(errno);
+    ErrorCode error = Error::None;
+    const ErrorCode over = waitUntil(waiting, [&](auto slice) {
+        while (!bytes.empty()) {
+            const ssize_t sent =
+                send(socket, bytes.data(), bytes.size(), MSG_DONTWAIT | MSG_NOSIGNAL);
+            if (sent >= 0) {
+                bytes.remove_prefix(sent);
+            } else if (errno == EAGAIN) {
+                Watched watched{socket, false, true};
+                waitForSockets({&watched, 1}, {slice});
+                return false;
+            } else if (errno != EINTR) {
+                error = fromErrno(errno);
+                break;
+            }
         }
-    }
-    return 0;
+        return true;
+    });
+    return error ? error : over;
 }
 
 }  // namespace
@@ -108,13 +109,9 @@ struct Pipe::Connection {
 
     ErrorCode beginWriting(const Waiting& waiting) {
         std::unique_lock lock(mutex);
-        while (isWriting) {
-            if (const ErrorCode over = waiting.over())
-                return over;
-            written.wait_for(lock, waiting.slice());
-        }
-        isWriting = true;
-        return 0;
+        const ErrorCode over = waitFor(written, lock, waiting, [this] { return !isWriting; });
+        isWriting |= !over;
+        return over;
     }
     void endWriting(size_t bytesLost = 0) {
         const std::lock_guard lock(mutex);
@@ -127,13 +124,12 @@ struct Pipe::Connection {
         const std::lock_guard lock(mutex);  // until `rest` is the new thread
         rest = std::jthread([this, copy = std::string(bytes)] {
             std::string_view left = copy;
-            sendAll(socket.get(), left, Waiting({milliseconds(-1)}));
+            sendAll(socket.get(), left, Wait{});
             endWriting(left.size());
         });
     }
 
     const Descriptor socket;
-    bool isLively = false;  // only for who reads: bytes came the last time
 
     std::mutex mutex;
     std::condition_variable written;
@@ -142,10 +138,7 @@ struct Pipe::Connection {
     std::jthread rest;  // sends what a write had no time for
 };
 
-Pipe::Pipe(Descriptor socket) : m_connection(std::make_unique<Connection>(std::move(socket))) {
-    const timeval limit{0, std::chrono::microseconds(longestReceive).count()};
-    setsockopt(m_connection->socket.get(), SOL_SOCKET, SO_RCVTIMEO, &limit, sizeof limit);
-}
+Pipe::Pipe(Descriptor socket) : m_connection(std::make_unique<Connection>(std::move(socket))) {}
 
 Pipe::Pipe(Pipe&& other) noexcept = default;
 Pipe& Pipe::operator=(Pipe&& other) noexcept = default;
@@ -164,28 +157,20 @@ Result<size_t> Pipe::read(std::span<char> buffer, Wait wait) {
     Connection& connection = *m_connection;
     const int socket = connection.socket.get();
     ssize_t count = 0;
-    const auto receive = [&](int flags) {
-        count = recv(socket, buffer.data(), buffer.size(), flags);
-        return count >= 0 || (errno != EAGAIN && errno != EINTR);
-    };
-
-    const Waiting waiting(wait);
-    while (true) {
-        // One call that waits by itself, where the time allows.
-        const bool mayBlock = waiting.slice() >= longestReceive;
-        if (mayBlock && std::exchange(connection.isLively, false) &&
-            comesAtOnce([&] { return receive(MSG_DONTWAIT); }))
-            break;
-        if (receive(mayBlock ? 0 : MSG_DONTWAIT))
-            break;
-        if (const ErrorCode over = waiting.over())
-            return Failure{over};
+    const bool mayBlock = wait.limit.count() < 0 && !wait.abort;
+    const ErrorCode over = waitUntil(wait, [&](auto slice) {
+        // One call that waits by itself, when only the other end or close() can end it.
+        count = recv(socket, buffer.data(), buffer.size(), mayBlock ? 0 : MSG_DONTWAIT);
+        if (count >= 0 || (errno != EAGAIN && errno != EINTR))
+            return true;
         if (!mayBlock) {
             Watched watched{socket, true, false};
-            waitForSockets({&watched, 1}, {waiting.slice()});
+            waitForSockets({&watched, 1}, {slice});
         }
-    }
-    connection.isLively = count > 0;
+        return false;
+    });
+    if (over)
+        return Failure{over};
     if (count > 0)
         return size_t(count);
     return Failure{count == 0 ? closed : fromErrno(errno)};
@@ -252,18 +237,21 @@ Result<PipeListener> PipeListener::open(std::string_view name, const AccessRule&
 }
 
 Result<Pipe> PipeListener::accept(Wait wait) {
-    const Waiting waiting(wait);
-    while (true) {
-        Descriptor socket(accept4(m_socket.get(), nullptr, nullptr, SOCK_CLOEXEC));
-        if (socket)
-            return Pipe(std::move(socket));
-        if (errno != EAGAIN && errno != EINTR && errno != ECONNABORTED)
-            return Failure{fromErrno(errno)};
-        if (const ErrorCode over = waiting.over())
-            return Failure{over};
+    Descriptor socket;
+    ErrorCode error = Error::None;
+    const ErrorCode over = waitUntil(wait, [&](auto slice) {
+        socket = Descriptor(accept4(m_socket.get(), nullptr, nullptr, SOCK_CLOEXEC));
+        if (!socket && errno != EAGAIN && errno != EINTR && errno != ECONNABORTED)
+            error = fromErrno(errno);
+        if (socket || error)
+            return true;
         Watched watched{m_socket.get(), true, false};
-        waitForSockets({&watched, 1}, {waiting.left(), wait.abort});
-    }
+        waitForSockets({&watched, 1}, {slice});
+        return false;
+    });
+    if (error || over)
+        return Failure{error ? error : over};
+    return Pipe(std::move(socket));
 }
 
 }  // namespace host

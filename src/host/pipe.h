@@ -9,10 +9,10 @@
 #include <string_view>
 
 #include "host/access.h"
-#include "host/clock.h"
 #include "host/descriptor.h"
 #include "host/error.h"
 #include "host/files.h"
+#include "host/wait.h"
 
 // Connections between processes of this machine, by a name. Both ends can tell who the other is.
 namespace host {

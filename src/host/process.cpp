@@ -302,19 +302,14 @@ Result<int> waitFor(pid_t child, Wait wait) {
     const Descriptor process = openProcess(child);
     if (!process)
         return Failure{fromErrno(errno)};
-    const Waiting waiting(wait);
-    while (true) {
-        int status;
-        const pid_t ended = reap(child, &status, WNOHANG);
-        if (ended < 0)
-            return Failure{fromErrno(errno)};
-        if (ended == child)
-            return exitCode(status);
-        if (const ErrorCode over = waiting.over())
-            return Failure{over};
-        pollfd end{process.get(), POLLIN, 0};
-        poll(&end, 1, static_cast<int>(waiting.slice().count()));
-    }
+    pollfd end{process.get(), POLLIN, 0};
+    if (const ErrorCode over =
+            waitUntil(wait, [&](auto slice) { return poll(&end, 1, int(slice.count())) > 0; }))
+        return Failure{over};
+    int status;
+    if (reap(child, &status, 0) < 0)
+        return Failure{fromErrno(errno)};
+    return exitCode(status);
 }
 
 Result<Output> run(const std::vector<std::string>& arguments, const StartOptions& options) {

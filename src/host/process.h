@@ -6,8 +6,8 @@
 #include <string>
 #include <vector>
 
-#include "host/clock.h"
 #include "host/error.h"
+#include "host/wait.h"
 
 // Starting other programs and looking at those that run.
 //

@@ -1,4 +1,5 @@
 #include "host/process.h"
+#include "host/clock.h"
 
 #include <fcntl.h>
 #include <gmock/gmock.h>

@@ -36,19 +36,20 @@ int waitForSockets(std::span<Watched> sockets, Wait wait, const WakeUp* wake) {
     if (wake)
         polled.push_back({wake->m_event.get(), POLLIN, 0});
 
-    const Waiting waiting(wait);
-    int ready = 0;
-    do {
-        if (wait.abort && *wait.abort)
-            return 0;
-        ready = poll(polled.data(), polled.size(), int(waiting.slice().count()));
-        if (ready < 0 && errno != EINTR) {
+    if (wait.abort && *wait.abort)
+        return 0;
+    bool isBroken = false;
+    waitUntil(wait, [&](auto slice) {
+        const int count = poll(polled.data(), polled.size(), int(slice.count()));
+        isBroken = count < 0 && errno != EINTR;
+        if (isBroken)
             keepSocketError();
-            return -1;
-        }
-    } while (ready <= 0 && !waiting.over());
+        return count > 0 || isBroken;
+    });
+    if (isBroken)
+        return -1;
 
-    ready = 0;
+    int ready = 0;
     for (size_t i = 0; i < sockets.size(); ++i) {
         const short events = polled[i].revents;
         if (events & POLLNVAL) {
@@ -84,11 +85,11 @@ bool SocketSet::watch(int socket, bool read, bool write, void* context) {
 std::span<const SocketSet::Ready> SocketSet::wait(Wait wait) {
     constexpr auto broken = EPOLLHUP | EPOLLERR;
     epoll_event events[256];
-    const Waiting waiting(wait);
     int count = 0;
-    do
-        count = epoll_wait(m_set.get(), events, std::size(events), int(waiting.slice().count()));
-    while (count <= 0 && !waiting.over());
+    waitUntil(wait, [&](auto slice) {
+        count = epoll_wait(m_set.get(), events, std::size(events), int(slice.count()));
+        return count > 0;
+    });
 
     m_ready.clear();
     for (int i = 0; i < count; ++i) {

@@ -3,8 +3,8 @@
 #include <span>
 #include <vector>
 
-#include "host/clock.h"
 #include "host/descriptor.h"
+#include "host/wait.h"
 
 namespace host {
 

@@ -23,7 +23,7 @@ std::unique_ptr<MessageStream> connect(std::string_view endpoint) {
             return std::make_unique<MessageStreamWithCloseSignaling>(*std::move(pipe));
         if (pipe.code() != busy)
             throw ClientOpenException(pipe.code());
-        interruptibleSleep(0, interval);
+        interruptibleSleep(std::chrono::milliseconds(interval));
     }
     throw ClientBusyException();
 }

@@ -19,7 +19,7 @@ MessageDeliveryStream::MessageDeliveryStream(std::unique_ptr<MessageStream> stre
 MessageDeliveryStream::~MessageDeliveryStream() {
     m_stream->close();
     m_thread.requestStop();
-    if (!m_thread.wait(8000))
+    if (!m_thread.wait({std::chrono::seconds(8)}))
         LOG(UTIL, ERROR) << "MessageDeliveryStream -- timed out while waiting on the read thread "
                             "the finish -- a crash is likely soon";
 }

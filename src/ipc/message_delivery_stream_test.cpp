@@ -1,4 +1,5 @@
 #include "ipc/message_delivery_stream.h"
+#include "host/clock.h"
 
 #include <gtest/gtest.h>
 

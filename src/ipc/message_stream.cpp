@@ -55,10 +55,9 @@ MessageStream::~MessageStream() {
 bool MessageStream::readMessage(std::string& message, int timeout) {
     if (m_closedForRead)
         throw StreamError("closed for read");
-    const host::Wait wait = waitFor(timeout);
-    const host::Waiting waiting(wait);
+    const host::Waiting waiting(waitFor(timeout));
     while (!takeMessage(message)) {
-        if (!receive({waiting.left(), wait.abort}))
+        if (!receive(waiting.rest()))
             return false;
     }
     return true;

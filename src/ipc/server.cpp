@@ -7,7 +7,6 @@
 #include "ipc/client.h"
 #include "log/log.h"
 #include "platform/path.h"
-#include "runtime/clocks.h"
 
 namespace ipc {
 
@@ -15,14 +14,14 @@ namespace {
 
 // An earlier server may still be about to end.
 host::PipeListener openListener(const std::string& name, const host::AccessRule& rule) {
-    const clocks::Deadline deadline(5000);
+    const host::Waiting waiting({std::chrono::seconds(5)});
     while (true) {
         auto listener = host::PipeListener::open(name, rule);
         if (listener)
             return *std::move(listener);
         LOG(UTIL, ERROR) << "Failed to create named pipe instance. Status: " << listener.code()
                          << ".";
-        if (!interruptibleSleep(0, 500) || deadline.isPassed())
+        if (!interruptibleSleep(std::chrono::milliseconds(500)) || waiting.over())
             throw std::runtime_error("ipc::Server -- failed to get to the listening stage");
     }
 }
@@ -37,7 +36,7 @@ void acceptClients(host::PipeListener& listener, const Server::StreamHandler& ha
             if (pipe.code() != cancelled) {
                 LOG(UTIL, ERROR) << "Error connecting to named pipe instance. Status: "
                                  << pipe.code() << ".";
-                interruptibleSleep(0, 500);
+                interruptibleSleep(std::chrono::milliseconds(500));
             }
             continue;
         }
@@ -82,7 +81,7 @@ std::string Server::name() const {
 void Server::close() {
     const std::lock_guard lock(m_mutex);
     m_thread.requestStop();
-    m_thread.wait(8000);
+    m_thread.wait({std::chrono::seconds(8)});
     m_name.clear();
 }
 

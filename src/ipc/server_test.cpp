@@ -1,4 +1,5 @@
 #include "ipc/server.h"
+#include "host/clock.h"
 
 #include <gtest/gtest.h>
 #include <sys/stat.h>

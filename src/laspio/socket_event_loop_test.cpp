@@ -79,7 +79,7 @@ protected:
     // Runs the call on the loop's thread; returns after that.
     void onLoop(std::function<void()> call) {
         m_loop.runnableContext().getQueue().enqueue(std::move(call));
-        m_loop.runnableContext().getQueue().waitForFlush(-1);
+        m_loop.runnableContext().getQueue().waitForFlush();
     }
 
     // Returns when everything that was due or triggered has run.

@@ -16,9 +16,9 @@ std::optional<CHTTPResponse> ask(CTCPSocket& socket, CHTTPRequest& request,
                                  const AbortFlag& abort) {
     request.setHeader("X-Ns-Company", getSiteSetting("COMPANY"));
     CHTTPResponse response = request.beginResponse(CTCPStream(&socket));
-    const clocks::Deadline deadline(answerTimeout);
+    const host::Waiting waiting({std::chrono::milliseconds(answerTimeout), &abort});
     while (!response.waitForHeaders(250)) {
-        if (abort || deadline.isPassed())
+        if (waiting.over())
             return {};
     }
     return response;

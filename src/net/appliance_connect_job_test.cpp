@@ -1,4 +1,5 @@
 #include "net/appliance_connect_job.h"
+#include "host/clock.h"
 
 #include <gtest/gtest.h>
 
@@ -7,7 +8,7 @@
 #include "config/site_settings.h"
 #include "log/config.h"
 #include "peers/server.h"
-#include "platform/escaped_text.h"
+#include "text/escaped_text.h"
 
 using Job = ApplianceConnectJob;
 using namespace std::chrono_literals;

@@ -6,12 +6,12 @@
 #include "log/log.h"
 #include "net/route_runner.h"
 #include "platform/environment.h"
-#include "platform/escaped_text.h"
-#include "platform/strings.h"
-#include "platform/utf.h"
 #include "runtime/clocks.h"
 #include "security/secure_text.h"
 #include "security/username_password_credential.h"
+#include "text/escaped_text.h"
+#include "text/strings.h"
+#include "text/utf.h"
 
 using net::HostPortPair;
 

@@ -9,11 +9,11 @@
 
 #include "config/config_db.h"
 #include "net/appliance_connect_job.h"
-#include "net/manual_proxy_info.h"
 #include "net/proxy_config_db.h"
 #include "net/proxy_gui.h"
 #include "platform/command_line_args.h"
 #include "runtime/signals.h"
+#include "socket/manual_proxy_info.h"
 
 struct RouteResults;
 

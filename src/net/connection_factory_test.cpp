@@ -1,3 +1,4 @@
+#include "host/clock.h"
 #include "net/fennor_connection_factory.h"
 
 #include <gtest/gtest.h>
@@ -10,11 +11,11 @@
 #include "config/site_settings.h"
 #include "peers/server.h"
 #include "platform/base64.h"
-#include "platform/escaped_text.h"
-#include "platform/strings.h"
 #include "runtime/clocks.h"
 #include "security/secure_text.h"
 #include "security/username_password_credential.h"
+#include "text/escaped_text.h"
+#include "text/strings.h"
 
 using namespace std::chrono_literals;
 using net::ProxyServer;

@@ -1,7 +1,7 @@
 #include "net/fennor_connection_factory.h"
 
 #include "config/site_settings.h"
-#include "platform/escaped_text.h"
+#include "text/escaped_text.h"
 
 namespace {
 

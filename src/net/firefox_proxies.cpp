@@ -7,7 +7,7 @@
 #include "host/files.h"
 #include "log/log.h"
 #include "platform/file.h"
-#include "platform/strings.h"
+#include "text/strings.h"
 
 namespace net {
 namespace {

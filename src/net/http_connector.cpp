@@ -6,8 +6,8 @@
 #include "host/socket_error.h"
 #include "net/proxy_logon.h"
 #include "net/socket_watch.h"
-#include "platform/strings.h"
 #include "runtime/thread.h"
+#include "text/strings.h"
 
 using net::HostPortPair;
 
@@ -268,7 +268,7 @@ bool Conversation::skipBody(const Response& response) {
         skipped += uint64_t(count);
         if (skipped >= largestBody || m_abort)
             break;
-        AThread::sleep(0, 100);
+        interruptibleSleep(std::chrono::milliseconds(100));
     }
     if (count != 0 || m_error != 0)
         m_socket.reset();

@@ -3,12 +3,12 @@
 #include <gssapi/gssapi.h>
 #include <gtest/gtest.h>
 
-#include "host/test_ntlm.h"
+#include "host/logon/test_ntlm.h"
 #include "log/config.h"
 #include "peers/server.h"
 #include "platform/base64.h"
-#include "platform/strings.h"
 #include "security/username_password_credential.h"
+#include "text/strings.h"
 
 namespace {
 

@@ -2,8 +2,8 @@
 
 #include <memory>
 
-#include "net/proxy_server.h"
 #include "security/credential.h"
+#include "socket/proxy_server.h"
 
 // A route to try: where to, through which proxy, and as whom.
 struct ProxyCandidate {

@@ -3,7 +3,7 @@
 #include "host/proxy_settings.h"
 #include "log/log.h"
 #include "net/proxy_resolver.h"
-#include "platform/strings.h"
+#include "text/strings.h"
 
 namespace net {
 namespace {

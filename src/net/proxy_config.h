@@ -5,7 +5,7 @@
 #include <string_view>
 #include <vector>
 
-#include "net/proxy_server.h"
+#include "socket/proxy_server.h"
 
 namespace net {
 

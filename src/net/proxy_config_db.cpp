@@ -6,10 +6,10 @@
 
 #include "log/log.h"
 #include "net/connect_job.h"
-#include "platform/strings.h"
-#include "platform/utf.h"
 #include "security/secure_text.h"
 #include "security/username_password_credential.h"
+#include "text/strings.h"
+#include "text/utf.h"
 
 using net::HostPortPair;
 using net::ProxyServer;

@@ -8,9 +8,9 @@
 #include "config/ini_file_config_db.h"
 #include "host/testing.h"
 #include "net/connect_job.h"
-#include "platform/utf.h"
 #include "security/secure_text.h"
 #include "security/username_password_credential.h"
+#include "text/utf.h"
 
 using net::HostPortPair;
 using net::ProxyServer;

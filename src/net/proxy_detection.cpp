@@ -6,13 +6,13 @@
 #include "log/config.h"
 #include "log/log.h"
 #include "net/connection_factory.h"
-#include "platform/escaped_text.h"
 #include "platform/impersonator.h"
 #include "platform/shexec.h"
-#include "platform/strings.h"
 #include "platform/temp_file.h"
 #include "runtime/clocks.h"
 #include "runtime/thread.h"
+#include "text/escaped_text.h"
+#include "text/strings.h"
 
 using net::HostPortPair;
 using net::ProxyServer;
@@ -89,8 +89,9 @@ std::optional<Findings> detectInNewProcess(const Order& order) {
 
     LOG(SOCK_PROXY, DBG1) << "Waiting " << order.timeoutSeconds
                           << " seconds for proxy detect results...";
-    const clocks::Deadline deadline((order.timeoutSeconds + 1) * int64_t(1000));
-    while (store.getValue(resultKey).empty() && !deadline.isPassed() && interruptibleSleep(0, 250))
+    const host::Waiting waiting({std::chrono::seconds(order.timeoutSeconds + 1)});
+    while (store.getValue(resultKey).empty() && !waiting.over() &&
+           interruptibleSleep(std::chrono::milliseconds(250)))
         ;
     Findings findings = readFindings(order, store);
     // One that is still searching would make the file again, with passwords in it.

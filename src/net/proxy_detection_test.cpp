@@ -15,7 +15,7 @@
 #include "host/user.h"
 #include "net/connection_factory.h"
 #include "peers/server.h"
-#include "platform/escaped_text.h"
+#include "text/escaped_text.h"
 
 using net::HostPortPair;
 using net::ProxyServer;

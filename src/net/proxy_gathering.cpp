@@ -12,8 +12,8 @@
 #include "net/user_proxies.h"
 #include "platform/environment.h"
 #include "platform/environment_user.h"
-#include "platform/strings.h"
 #include "runtime/thread.h"
+#include "text/strings.h"
 
 using net::HostPortPair;
 using net::ProxyServer;
@@ -160,15 +160,16 @@ std::vector<ProxyCandidate> resolveProxyScripts(const std::vector<HostPortPair>&
     if (run->pacUrls.empty())
         return {};
 
-    constexpr int patience = 500;  // ms. Only looking up a name takes longer to notice the flag.
+    constexpr std::chrono::milliseconds patience(
+        500);  // only looking up a name takes longer to notice the flag.
     CThread thread;
     thread.start("pac_thread", [run] { run->run(); });
     const host::Waiting waiting(wait);
-    while (!thread.wait(int(waiting.slice().count()))) {
+    while (!thread.wait({waiting.slice()})) {
         if (!waiting.over())
             continue;
         run->abort = true;
-        if (!thread.wait(patience))
+        if (!thread.wait({patience}))
             thread.abandon();
         return {};
     }

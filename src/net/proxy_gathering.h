@@ -3,7 +3,7 @@
 #include <string>
 #include <vector>
 
-#include "host/clock.h"
+#include "host/wait.h"
 #include "net/proxy_candidate.h"
 
 // Routes to some destinations, as the proxy settings of this machine and its users have them.

@@ -4,10 +4,10 @@
 #include "net/gss/sspi_exception.h"
 #include "net/gss/sspi_manager.h"
 #include "platform/base64.h"
-#include "platform/strings.h"
-#include "platform/utf.h"
 #include "security/secure_text.h"
 #include "security/username_password_credential.h"
+#include "text/strings.h"
+#include "text/utf.h"
 
 using security::WipedVector;
 

@@ -4,11 +4,11 @@
 #include "host/proxy_settings.h"
 #include "log/log.h"
 #include "net/socket_watch.h"
-#include "platform/strings.h"
-#include "platform/uri.h"
 #include "runtime/clocks.h"
 #include "socket/http_request.h"
 #include "socket/tls_socket.h"
+#include "text/strings.h"
+#include "text/uri.h"
 
 namespace net {
 namespace {
@@ -72,7 +72,7 @@ Page get(const uri& address, const AbortFlag& abort) {
 }
 
 host::Result<std::string> fetch(std::string url, const AbortFlag& abort) {
-    const clocks::Deadline deadline(connectTimeout);
+    const host::Waiting waiting({std::chrono::milliseconds(connectTimeout)});
     try {
         for (int i = 0; i <= mostRedirections; ++i) {
             const uri address(url);
@@ -90,7 +90,7 @@ host::Result<std::string> fetch(std::string url, const AbortFlag& abort) {
     } catch (const std::exception& error) {
         LOG(SOCK_PROXY, ERROR) << "Unable to fetch the proxy script: " << error.what();
     }
-    return host::Failure{deadline.isPassed() ? TimedOut : NotFetched};
+    return host::Failure{waiting.over() ? TimedOut : NotFetched};
 }
 
 }  // namespace

@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "host/error.h"
-#include "net/proxy_server.h"
+#include "socket/proxy_server.h"
 #include "socket/socket.h"
 
 namespace net {

@@ -42,23 +42,18 @@ public:
     }
 
     void waitForEnd() {
-        const clocks::Deadline deadline(m_limits.timeoutMs);
-        const AThread& self = AThread::current();
         std::unique_lock lock(m_mutex);
-        while (m_working > 0 && !m_cancelled && !deadline.isPassed() && !self.isStopRequested())
-            m_changed.wait_for(lock, deadline.slice());
+        AThread::waitFor(m_changed, lock, {{std::chrono::milliseconds(m_limits.timeoutMs)}},
+                         [this] { return m_working == 0 || m_cancelled; });
     }
 
     // Cancelled before. No callback runs any more. False when some jobs don't come back.
     bool waitForJobs() {
-        constexpr int patience = 500;  // ms
-        const clocks::Deadline deadline(patience);
+        constexpr std::chrono::milliseconds patience(500);
         { const std::lock_guard lastReport(m_resultMutex); }
         std::unique_lock lock(m_mutex);
         m_changed.wait(lock, [this] { return !m_isAsking; });
-        while (m_working > 0 && !deadline.isPassed())
-            m_changed.wait_for(lock, deadline.slice());
-        return m_working == 0;
+        return !host::waitFor(m_changed, lock, {{patience}}, [this] { return m_working == 0; });
     }
 
 private:
@@ -123,7 +118,7 @@ private:
 
     std::mutex m_resultMutex;  // held while a result is reported
     std::mutex m_mutex;
-    std::condition_variable m_changed;
+    std::condition_variable_any m_changed;
     std::deque<std::shared_ptr<ConnectJob>> m_pending;
     size_t m_working;  // threads
     bool m_isAsking = false;

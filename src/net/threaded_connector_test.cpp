@@ -25,7 +25,7 @@ private:
 
 int waitForAbort(const AbortFlag& abort) {
     while (!abort)
-        AThread::sleep(0, 5);
+        interruptibleSleep(std::chrono::milliseconds(5));
     return Cancelled;
 }
 

@@ -8,8 +8,8 @@
 
 #include "config/registry_config_db.h"
 #include "log/log.h"
-#include "platform/strings.h"
 #include "runtime/clocks.h"
+#include "text/strings.h"
 
 namespace net {
 namespace {

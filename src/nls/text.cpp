@@ -2,7 +2,7 @@
 
 #include "nls/text_formatter.h"
 #include "nls/translator.h"
-#include "platform/escaped_text.h"
+#include "text/escaped_text.h"
 
 std::string nls::detail::translate(std::string_view text, std::span<const Argument> arguments) {
     return currentTranslator().translate(text, arguments);

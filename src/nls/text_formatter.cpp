@@ -8,9 +8,9 @@
 
 #include "nls/cursor.h"
 #include "nls/format_directives.h"
-#include "platform/strings.h"
-#include "platform/utf.h"
 #include "runtime/clocks.h"
+#include "text/strings.h"
+#include "text/utf.h"
 
 using namespace nls;
 using Type = DirectiveType;

@@ -8,8 +8,8 @@
 #include "log/log.h"
 #include "nls/rdf_reader.h"
 #include "nls/text_formatter.h"
-#include "platform/escaped_text.h"
-#include "platform/strings.h"
+#include "text/escaped_text.h"
+#include "text/strings.h"
 
 struct CTranslator::Tables {
     // What the pack has for a text: the translation, or null.

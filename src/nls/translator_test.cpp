@@ -171,9 +171,8 @@ TEST_F(Translator, unpacksTexts) {
 
 TEST_F(Translator, unpacksInAnotherProcess) {
     const string path = m_folder.write(pack({{"%s has %d files", "%2$d Dateien von %1$s"}}));
-    const auto output =
-        host::run({std::getenv("VORLA_TEST_PROGRAMS") + string("/unpacking_process"), path,
-                   EX_TR("%s has %d files", "Bob", 3)});
+    const auto output = host::run({std::getenv("VORLA_PROGRAMS") + string("/unpacking"), path,
+                                   EX_TR("%s has %d files", "Bob", 3)});
     EXPECT_EQ(output->text, "3 Dateien von Bob");
 }
 

@@ -1,9 +1,9 @@
 #include "platform/shexec.h"
 
 #include "log/log.h"
-#include "platform/command_line.h"
 #include "platform/impersonator.h"
 #include "runtime/thread.h"
+#include "text/command_line.h"
 
 namespace {
 

@@ -24,7 +24,7 @@ protected:
     template <class T>
     void runUntil(const std::optional<std::future<T>>& result) {
         while (!result)
-            m_context.exec(1);
+            m_context.exec({1ms});
     }
 
     ev::RunnableContext m_context;
@@ -56,7 +56,7 @@ TEST_F(AsyncTest, GivesAnEmptyFutureAfterTheTimeout) {
     const ev::Async<int> call(
         m_context,
         [&] {
-            slept.set_value(AThread::sleep(24 * 3600, 0));
+            slept.set_value(interruptibleSleep(24h));
             return 1;
         },
         callback(result), 120s);
@@ -87,7 +87,7 @@ TEST_F(AsyncTest, CallbackNeverComesAfterTheEnd) {
                 m_context,
                 [&returned, hasResult] {
                     if (!hasResult)
-                        AThread::sleep(3600, 0);
+                        interruptibleSleep(1h);
                     returned.set_value();
                 },
                 [&](std::future<void>) { called = true; }, 0ms);
@@ -113,7 +113,7 @@ TEST_F(AsyncTest, CallbackMayDestroyTheCall) {
         },
         0ms);
     while (!called)
-        m_context.exec(1);
+        m_context.exec({1ms});
 }
 
 }  // namespace

@@ -64,7 +64,7 @@ TEST(CallDelegator, StormOfOwnersThatDieWhileOthersPost) {
                     }
                 });
                 if (round % 2)
-                    context->waitForFlush(-1);
+                    context->waitForFlush();
                 owner->delegator.reset();
                 owner.reset();
             }

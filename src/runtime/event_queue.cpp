@@ -5,7 +5,6 @@
 #include <stdexcept>
 #include <stop_token>
 
-#include "host/spin.h"
 #include "log/log.h"
 #include "runtime/thread.h"
 
@@ -53,17 +52,14 @@ int Queue::msUntilNextDelayed() const {
         std::min<int64_t>((left + 999) / 1000, std::numeric_limits<int>::max()));
 }
 
-bool Queue::waitForFlush(int milliseconds) {
+bool Queue::waitForFlush(const host::Wait& wait) {
     std::promise<void> marker;
     const std::future<void> reached = marker.get_future();
     enqueue([marker = std::move(marker)]() mutable { marker.set_value(); });
 
-    const AThread& self = AThread::current();
-    const clocks::Deadline deadline(milliseconds);
-    while (reached.wait_for(deadline.slice()) != std::future_status::ready)
-        if (self.isStopRequested() || deadline.isPassed())
-            return false;
-    return true;
+    return !host::waitUntil({{wait.limit, &AThread::current().stopFlag()}}, [&](auto slice) {
+        return reached.wait_for(slice) == std::future_status::ready;
+    });
 }
 
 void Queue::processDelayedEvents() {
@@ -127,18 +123,19 @@ RunnableQueue::~RunnableQueue() {
     retire();
 }
 
-int RunnableQueue::exec(int64_t milliseconds) {
+int RunnableQueue::exec(const host::Wait& wait) {
     const Processing processing(*this, "exec");
     const AThread& self = AThread::current();
     const std::stop_callback wakeWhenStopped(self.stopToken(), [this] { wake(); });
-    const clocks::Deadline deadline(milliseconds);
-    const auto mayGoOn = [&] { return !self.isStopRequested() && !deadline.isPassed(); };
+    const host::Waiting waiting(wait);
+    const auto mayGoOn = [&] { return !self.isStopRequested() && !waiting.over(); };
     try {
         while (mayGoOn()) {
             runReady(mayGoOn);
             if (m_ready.isEmpty())
-                takeIncoming(
-                    std::min(deadline.slice(), clocks::Deadline(msUntilNextDelayed()).slice()));
+                takeIncoming(std::min(
+                    waiting.slice(),
+                    host::Waiting({std::chrono::milliseconds(msUntilNextDelayed())}).slice()));
         }
     } catch (const ExitException& exit) {
         LOGF(UTIL, NOTICE, "ev::RunnableQueue::exec -- ExitException -- (%d) %s", exit.code(),
@@ -151,9 +148,9 @@ int RunnableQueue::exec(int64_t milliseconds) {
     return self.isStopRequested() ? stopped : timedOut;
 }
 
-void RunnableQueue::processEvents(int64_t milliseconds) {
+void RunnableQueue::processEvents(const host::Wait& wait) {
     const Processing processing(*this, "processEvents");
-    const clocks::Deadline deadline(milliseconds);
+    const host::Waiting waiting(wait);
     // Also after an exception: the caller may go on and wait for other things.
     struct AskForRest {
         RunnableQueue& queue;
@@ -164,7 +161,7 @@ void RunnableQueue::processEvents(int64_t milliseconds) {
     } askForRest{*this};
     if (m_ready.isEmpty())
         takeIncoming({});
-    runReady([&] { return !deadline.isPassed(); });
+    runReady([&] { return !waiting.over(); });
 }
 
 // What the events post comes the next time, so that delayed ones get their turn.
@@ -204,9 +201,7 @@ void RunnableQueue::scheduleDelayedCallback(int64_t) {
 }
 
 // Refills the empty list of ready calls, for which it waits if there is time.
-void RunnableQueue::takeIncoming(std::chrono::microseconds time) {
-    if (time.count() > 0 && std::exchange(m_isLively, false))
-        host::comesAtOnce([this] { return m_hasIncoming.load(std::memory_order_relaxed); });
+void RunnableQueue::takeIncoming(std::chrono::milliseconds time) {
     std::unique_lock lock(m_mutex);
     if (m_incoming.isEmpty() && !m_woken && time.count() > 0) {
         m_waiting = true;
@@ -214,7 +209,6 @@ void RunnableQueue::takeIncoming(std::chrono::microseconds time) {
         m_waiting = false;
     }
     m_woken = false;
-    m_isLively = !m_incoming.isEmpty();
     std::swap(m_ready, m_incoming);
     m_hasIncoming.store(false, std::memory_order_relaxed);
 }

@@ -12,6 +12,7 @@
 #include <thread>
 #include <utility>
 
+#include "host/wait.h"
 #include "runtime/clocks.h"
 #include "runtime/gate.h"
 #include "runtime/task.h"
@@ -63,8 +64,8 @@ public:
     int msUntilNextDelayed() const;
 
     // Waits until all that stands in the queue has run. Not for the queue's own thread. False
-    // when time runs out, the queue ends, or the calling thread is asked to stop.
-    bool waitForFlush(int milliseconds);
+    // when the wait is over, the queue ends, or the calling thread is asked to stop.
+    bool waitForFlush(const host::Wait& wait = {});
 
     const std::shared_ptr<Link>& link() const { return m_link; }
 
@@ -104,18 +105,17 @@ private:
 // the queue.
 class RunnableQueue : public Queue {
 public:
-    static constexpr int64_t unlimited = std::numeric_limits<int64_t>::max();
     static constexpr int stopped = 0x7ffffffe;
     static constexpr int timedOut = std::numeric_limits<int>::max();
 
     ~RunnableQueue() override;
 
-    // Runs events until the thread is asked to stop (`stopped`), the time is over (`timedOut`)
+    // Runs events until the thread is asked to stop (`stopped`), the wait is over (`timedOut`)
     // or an event throws an ExitException, whose code it returns.
-    int exec(int64_t milliseconds = unlimited);
+    int exec(const host::Wait& wait = {});
 
     // Runs what is ready now, for a thread that also waits for other things.
-    void processEvents(int64_t milliseconds = unlimited);
+    void processEvents(const host::Wait& wait = {});
 
     void enqueue(Task run) override;
     bool isProcessingThread() const override;
@@ -131,7 +131,7 @@ private:
 
     template <class MayGoOn>
     void runReady(MayGoOn mayGoOn);
-    void takeIncoming(std::chrono::microseconds time);
+    void takeIncoming(std::chrono::milliseconds time);
 
     std::mutex m_mutex;
     std::condition_variable m_wakeUp;
@@ -142,7 +142,6 @@ private:
 
     std::atomic<std::thread::id> m_thread;  // the one that runs events, if any
     TaskRing m_ready;                       // only for that thread
-    bool m_isLively = false;                // the same; the last wait brought calls
 };
 
 }  // namespace ev

@@ -41,7 +41,7 @@ TEST(RunnableQueue, KeepsTheOrderOfEachThread) {
 
 TEST(RunnableQueue, ExecTellsWhyItEnded) {
     ev::RunnableQueue queue;
-    EXPECT_EQ(queue.exec(1), ev::RunnableQueue::timedOut);
+    EXPECT_EQ(queue.exec({1ms}), ev::RunnableQueue::timedOut);
 
     std::promise<int> result;
     {
@@ -148,12 +148,12 @@ TEST(Queue, WaitingThreadNoticesAnEarlierDelayedCall) {
 
 TEST(Queue, FlushFailsWhenNobodyRunsTheQueue) {
     ev::RunnableQueue queue;
-    EXPECT_FALSE(queue.waitForFlush(1));
+    EXPECT_FALSE(queue.waitForFlush({1ms}));
 
     std::promise<bool> flushed;
     {
         CThread thread;
-        thread.start([&] { flushed.set_value(queue.waitForFlush(-1)); });
+        thread.start([&] { flushed.set_value(queue.waitForFlush()); });
     }
     EXPECT_FALSE(flushed.get_future().get()) << "its thread was stopped";
 }

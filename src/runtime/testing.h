@@ -13,8 +13,8 @@ public:
 
     // Returns when everything posted so far has run and every timer that was due has fired.
     void settle() {
-        waitForFlush(-1);
-        waitForFlush(-1);  // timers come after the calls that are ready
+        waitForFlush();
+        waitForFlush();  // timers come after the calls that are ready
     }
 
 private:

@@ -41,15 +41,11 @@ void AThread::setCurrentName(std::string_view name) {
     host::nameThread(name);
 }
 
-bool AThread::sleep(int seconds, int milliseconds) {
-    const AThread& self = current();
-    const clocks::Deadline deadline(seconds * int64_t(1000) + milliseconds);
+bool interruptibleSleep(std::chrono::milliseconds time) {
     std::mutex mutex;
     std::condition_variable_any nothing;
     std::unique_lock lock(mutex);
-    while (!self.isStopRequested() && !deadline.isPassed())
-        nothing.wait_for(lock, self.stopToken(), deadline.slice(), [] { return false; });
-    return !self.isStopRequested();
+    return AThread::waitFor(nothing, lock, {{time}}, [] { return false; }) == host::Error::TimedOut;
 }
 
 void AThread::initMainThread() {
@@ -82,12 +78,9 @@ void AThread::end() {
     m_ended.notify_all();
 }
 
-bool AThread::waitForEnd(int milliseconds) {
-    const clocks::Deadline deadline(milliseconds);
+bool AThread::waitForEnd(const host::Wait& wait) {
     std::unique_lock lock(m_mutex);
-    while (m_running && !deadline.isPassed())
-        m_ended.wait_for(lock, deadline.slice());
-    return !m_running;
+    return !host::waitFor(m_ended, lock, wait, [this] { return !m_running; });
 }
 
 CThread::~CThread() {
@@ -121,11 +114,11 @@ void CThread::requestStop() {
         thread->requestStop();
 }
 
-bool CThread::wait(int milliseconds) {
+bool CThread::wait(const host::Wait& wait) {
     const auto thread = self();
     if (!thread)
         return true;
-    if (thread.get() == &AThread::current() || !thread->waitForEnd(milliseconds))
+    if (thread.get() == &AThread::current() || !thread->waitForEnd(wait))
         return false;
     const std::lock_guard lock(m_mutex);
     if (m_self == thread && m_thread.joinable())

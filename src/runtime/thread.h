@@ -1,6 +1,8 @@
 #pragma once
 
 #include <atomic>
+#include <chrono>
+#include <concepts>
 #include <condition_variable>
 #include <memory>
 #include <mutex>
@@ -9,7 +11,7 @@
 #include <string_view>
 #include <thread>
 
-#include "host/clock.h"
+#include "host/wait.h"
 #include "runtime/task.h"
 
 // What a thread knows of itself: its name and whether it has been asked to end. Every thread
@@ -20,8 +22,11 @@ public:
     static std::string currentName();
     static void setCurrentName(std::string_view name);
 
-    // Sleeps the calling thread. False as soon as it is asked to stop.
-    static bool sleep(int seconds, int milliseconds);
+    // Waits on a condition until something is true. Cancelled as soon as the calling thread is
+    // asked to stop, which it hears without a poll.
+    template <class Lock, std::predicate IsTrue>
+    static host::ErrorCode waitFor(std::condition_variable_any& changed, Lock& lock,
+                                   const host::Waiting& waiting, IsTrue isTrue);
 
     // Once, at the start of main: names the thread and seeds rand().
     static void initMainThread();
@@ -41,7 +46,7 @@ private:
 
     void setName(std::string_view name);
     void end();
-    bool waitForEnd(int milliseconds);
+    bool waitForEnd(const host::Wait& wait);
 
     host::AbortFlag m_stop = false;
     std::stop_source m_stopSource;
@@ -51,8 +56,19 @@ private:
     std::condition_variable m_ended;
 };
 
-inline bool interruptibleSleep(int seconds, int milliseconds) {
-    return AThread::sleep(seconds, milliseconds);
+// Sleeps the calling thread. False as soon as it is asked to stop.
+bool interruptibleSleep(std::chrono::milliseconds time);
+
+template <class Lock, std::predicate IsTrue>
+host::ErrorCode AThread::waitFor(std::condition_variable_any& changed, Lock& lock,
+                                 const host::Waiting& waiting, IsTrue isTrue) {
+    const AThread& self = current();
+    bool isThere = false;
+    const host::ErrorCode over = host::waitUntil(waiting, [&](auto slice) {
+        isThere = changed.wait_for(lock, self.stopToken(), slice, isTrue);
+        return isThere || self.isStopRequested();
+    });
+    return isThere ? host::Error::None : over ? over : host::ErrorCode(host::Error::Cancelled);
 }
 
 // Runs the outermost call of a thread: what it throws is logged and goes no further.
@@ -81,8 +97,8 @@ public:
     void start(std::string_view name, Task body);
 
     void requestStop();
-    // Negative: without limit. False when time runs out, and on the thread itself.
-    bool wait(int milliseconds = -1);
+    // Whether it has ended. False when the wait is over, and on the thread itself.
+    bool wait(const host::Wait& wait = {});
     bool isRunning() const;
 
     // Lets the thread end on its own, with everything its body holds. The body must not refer

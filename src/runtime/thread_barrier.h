@@ -4,14 +4,16 @@
 #include <cstdint>
 #include <mutex>
 
+#include "host/wait.h"
+
 // Holds threads until all that are expected have arrived. It opens once.
 class CThreadBarrier {
 public:
     explicit CThreadBarrier(int64_t count) : m_missing(count) {}
 
-    // Waits for the others; negative: without limit. False when time runs out or the calling
-    // thread is asked to stop first.
-    bool arrive(int milliseconds);
+    // Waits for the others. False when the wait is over or the calling thread is asked to stop
+    // first.
+    bool arrive(const host::Wait& wait = {});
 
 private:
     std::mutex m_mutex;

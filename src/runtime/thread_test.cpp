@@ -1,4 +1,5 @@
 #include "runtime/thread.h"
+#include "host/clock.h"
 
 #include <gtest/gtest.h>
 
@@ -13,8 +14,6 @@ using namespace std::chrono_literals;
 
 namespace {
 
-constexpr int hour = 3600;
-
 TEST(Thread, KnowsItsNameAndItsState) {
     CThread thread;
     EXPECT_FALSE(thread.isRunning());
@@ -26,7 +25,7 @@ TEST(Thread, KnowsItsNameAndItsState) {
     });
 
     EXPECT_TRUE(thread.isRunning());
-    EXPECT_FALSE(thread.wait(0));
+    EXPECT_FALSE(thread.wait({0ms}));
     EXPECT_THROW(thread.start([] {}), std::runtime_error);
 
     end.set_value();
@@ -41,7 +40,7 @@ TEST(Thread, StartsAgainWithoutTheOldStopRequest) {
     thread.requestStop();
     thread.wait();
     bool slept = false;
-    thread.start([&] { slept = AThread::sleep(0, 1); });
+    thread.start([&] { slept = interruptibleSleep(1ms); });
     thread.wait();
     EXPECT_TRUE(slept);
 }
@@ -50,7 +49,7 @@ TEST(Thread, DestructorEndsASleep) {
     std::promise<bool> slept;
     {
         CThread thread;
-        thread.start([&] { slept.set_value(interruptibleSleep(hour, 0)); });
+        thread.start([&] { slept.set_value(interruptibleSleep(1h)); });
     }
     EXPECT_FALSE(slept.get_future().get());
 }
@@ -61,7 +60,7 @@ TEST(Thread, SleepFollowsTheClocks) {
     CThread thread;
     thread.start([&] {
         begun.set_value();
-        slept.set_value(AThread::sleep(hour, 0));
+        slept.set_value(interruptibleSleep(1h));
     });
     begun.get_future().wait();
     auto result = slept.get_future();
@@ -74,8 +73,8 @@ TEST(Thread, OneThatTheProgramDidntStartCanBeStopped) {
     std::promise<AThread*> self;
     std::thread foreign([&] {
         self.set_value(&AThread::current());
-        EXPECT_FALSE(AThread::sleep(hour, 0));
-        EXPECT_FALSE(AThread::sleep(0, 0));
+        EXPECT_FALSE(interruptibleSleep(1h));
+        EXPECT_FALSE(interruptibleSleep(0ms));
     });
     self.get_future().get()->requestStop();
     foreign.join();

@@ -6,8 +6,8 @@
 #include <string>
 #include <vector>
 
-#include "platform/utf.h"
 #include "security/secure_text.h"
+#include "text/utf.h"
 
 namespace {
 

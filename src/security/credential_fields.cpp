@@ -8,7 +8,7 @@
 #include <stdexcept>
 
 #include "log/log.h"
-#include "platform/utf.h"
+#include "text/utf.h"
 
 using security::WipedVector;
 

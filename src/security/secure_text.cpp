@@ -5,8 +5,8 @@
 #include <iterator>
 #include <string_view>
 
-#include "platform/escaped_text.h"
-#include "platform/strings.h"
+#include "text/escaped_text.h"
+#include "text/strings.h"
 
 using security::WipedVector;
 

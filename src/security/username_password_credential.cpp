@@ -1,9 +1,9 @@
 #include "security/username_password_credential.h"
 
 #include "log/log.h"
-#include "platform/utf.h"
 #include "security/cloud_secret_credential.h"
 #include "security/credential_fields.h"
+#include "text/utf.h"
 
 std::string IDAndSecureFieldCredential::PrintableName() const {
     return toUtf8(m_id);

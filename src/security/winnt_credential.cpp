@@ -2,8 +2,8 @@
 
 #include "log/log.h"
 #include "nls/text.h"
-#include "platform/utf.h"
 #include "security/credential_fields.h"
+#include "text/utf.h"
 
 namespace {
 

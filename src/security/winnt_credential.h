@@ -7,7 +7,7 @@
 #include <string_view>
 #include <utility>
 
-#include "host/credentials.h"
+#include "host/logon/credentials.h"
 #include "security/username_password_credential.h"
 
 // A user of a domain with his password, for Windows authentication. The name may bring its domain

@@ -14,7 +14,7 @@
 #include "host/socket_error.h"
 #include "log/log.h"
 #include "platform/environment.h"
-#include "platform/strings.h"
+#include "text/strings.h"
 
 namespace net {
 

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <stdexcept>
 
-#include "platform/strings.h"
+#include "text/strings.h"
 
 namespace net {
 

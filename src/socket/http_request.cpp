@@ -3,8 +3,8 @@
 #include <stdexcept>
 
 #include "log/log.h"
-#include "platform/strings.h"
 #include "socket/http_text.h"
+#include "text/strings.h"
 
 namespace {
 

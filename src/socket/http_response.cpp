@@ -4,11 +4,11 @@
 #include <charconv>
 #include <stdexcept>
 
-#include "host/clock.h"
+#include "host/wait.h"
 #include "log/log.h"
-#include "platform/escaped_text.h"
-#include "platform/strings.h"
 #include "socket/http_text.h"
+#include "text/escaped_text.h"
+#include "text/strings.h"
 
 namespace {
 
@@ -41,7 +41,7 @@ bool CHTTPResponse::wait(DataKind kind, int timeoutMs) {
                          << " data: " << int(kind);
     const host::Waiting waiting({std::chrono::milliseconds(timeoutMs > 0 ? timeoutMs : -1)});
     while (!dataReceived(kind) && !waiting.over())
-        checkForData(int(waiting.left().count()));
+        checkForData(int(waiting.rest().limit.count()));
     return dataReceived(kind);
 }
 

@@ -7,8 +7,8 @@
 #include "crypto/mac.h"
 #include "crypto/rand.h"
 #include "platform/date_time.h"
-#include "platform/strings.h"
 #include "socket/http_text.h"
+#include "text/strings.h"
 
 void signHTTPRequest(CHTTPRequest& request, const std::set<std::string>& extraSignedHeaders,
                      std::string_view key) {

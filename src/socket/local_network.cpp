@@ -5,7 +5,7 @@
 #include "host/network.h"
 #include "log/log.h"
 #include "platform/computer.h"
-#include "platform/strings.h"
+#include "text/strings.h"
 
 namespace net {
 

@@ -145,7 +145,8 @@ std::vector<QueryResult> mDNS::executeQuery(const std::string& serviceName, uint
     const host::Waiting waiting({mostTimeouts * listenTimeout});
     for (int attempt = 1; results.size() < mostResults && !waiting.over(); ++attempt) {
         log("Listen attempt " + std::to_string(attempt));
-        const int ready = host::waitForSockets(sockets, {std::min(listenTimeout, waiting.left())});
+        const int ready =
+            host::waitForSockets(sockets, {std::min(listenTimeout, waiting.rest().limit)});
         log("Listen attempt returned " + std::to_string(ready));
         if (ready <= 0)
             break;

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "platform/strings.h"
 #include "socket/address.h"
+#include "text/strings.h"
 
 namespace mdns {
 

@@ -1,7 +1,7 @@
 #include "socket/network_interface.h"
 
-#include "platform/escaped_text.h"
-#include "platform/strings.h"
+#include "text/escaped_text.h"
+#include "text/strings.h"
 
 namespace net {
 

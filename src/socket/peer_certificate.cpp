@@ -1,7 +1,7 @@
 #include "socket/peer_certificate.h"
 
-#include "host/certificate_trust.h"
 #include "host/openssl.h"
+#include "host/trust/certificate_trust.h"
 #include "log/log.h"
 
 namespace CSSPISSLSocket {

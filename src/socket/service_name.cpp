@@ -7,8 +7,8 @@
 
 #include "host/network.h"
 #include "log/log.h"
-#include "platform/strings.h"
 #include "socket/host_port_pair.h"
+#include "text/strings.h"
 
 CNetworkServiceName::CNetworkServiceName(const std::string& text) {
     const auto name = net::splitHostPort(trim(text));

@@ -4,7 +4,7 @@
 #include <string>
 #include <string_view>
 
-#include "host/clock.h"
+#include "host/wait.h"
 
 using SOCKET = uint64_t;
 inline constexpr SOCKET invalidSocket = ~SOCKET(0);

@@ -71,7 +71,7 @@ bool CTCPSocket::connect(const std::string& host, uint16_t port, int timeoutMs,
         if (startConnecting(address)) {
             if (timeoutMs == -1)
                 return false;
-            if (isConnectDone({budget.left(), abort})) {
+            if (isConnectDone(budget.rest())) {
                 logSocketEvent("connected");
                 donateConnectedSocketHandle(getHandle(), host, port, {}, 0);
                 return m_connected;

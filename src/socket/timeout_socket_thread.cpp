@@ -10,11 +10,11 @@ void CTimeoutSocketThread::setTimeout(SOCKET handle, unsigned seconds) {
         m_handle = handle;
         m_deadline.reset();
         if (seconds > 0)
-            m_deadline.emplace(int64_t(seconds) * 1000);
+            m_deadline.emplace(host::Wait{std::chrono::seconds(seconds)});
     }
     if (seconds > 0 && !m_thread.isRunning())
         m_thread.start("sock_timeout", [this] {
-            while (AThread::sleep(1, 0))
+            while (interruptibleSleep(std::chrono::seconds(1)))
                 trip();
         });
 }
@@ -22,7 +22,7 @@ void CTimeoutSocketThread::setTimeout(SOCKET handle, unsigned seconds) {
 void CTimeoutSocketThread::trip() {
     // The owner can't close the handle meanwhile: it has to take the lock first.
     const std::lock_guard lock(m_mutex);
-    if (!m_deadline || !m_deadline->isPassed())
+    if (!m_deadline || !m_deadline->over())
         return;
     LOG(NONE, WARNING) << "trip called - shutting down socket";
     ::shutdown(int(m_handle), SHUT_RDWR);

@@ -3,7 +3,6 @@
 #include <mutex>
 #include <optional>
 
-#include "runtime/clocks.h"
 #include "runtime/thread.h"
 #include "socket/socket.h"
 
@@ -18,6 +17,6 @@ private:
 
     std::mutex m_mutex;
     SOCKET m_handle = invalidSocket;
-    std::optional<clocks::Deadline> m_deadline;  // none: disarmed
+    std::optional<host::Waiting> m_deadline;  // none: disarmed
     CThread m_thread;
 };

@@ -1,4 +1,5 @@
 #include "socket/timeout_socket_thread.h"
+#include "host/clock.h"
 
 #include <gtest/gtest.h>
 

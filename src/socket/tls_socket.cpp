@@ -5,9 +5,9 @@
 
 #include "config/site_settings.h"
 #include "host/socket_error.h"
-#include "platform/escaped_text.h"
 #include "socket/peer_certificate.h"
 #include "socket/socket_waiter.h"
+#include "text/escaped_text.h"
 
 using host::openssl::Certificate;
 

@@ -10,9 +10,9 @@
 #include "config/site_settings.h"
 #include "log/config.h"
 #include "peers/server.h"
-#include "platform/escaped_text.h"
 #include "socket/peer_certificate.h"
 #include "socket/socket_waiter.h"
+#include "text/escaped_text.h"
 
 using testing::AllOf;
 using testing::HasSubstr;

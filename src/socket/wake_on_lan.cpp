@@ -66,7 +66,7 @@ void sendWakeupMessage(const std::vector<Bytes>& hardwareAddresses, const std::s
             if (!broadcast(packet, interface))
                 continue;
             ++sent;
-            interruptibleSleep(0, 10);
+            interruptibleSleep(std::chrono::milliseconds(10));
         }
     }
     if (sent > 0)

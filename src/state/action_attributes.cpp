@@ -2,7 +2,7 @@
 
 #include <utility>
 
-#include "platform/utf.h"
+#include "text/utf.h"
 
 ActionAttributes& ActionAttributes::text(std::string text) {
     m_texts[AppearanceAttribute::Text] = std::move(text);

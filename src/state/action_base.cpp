@@ -3,7 +3,7 @@
 #include <boost/scope_exit.hpp>
 
 #include "nls/text.h"
-#include "platform/strings.h"
+#include "text/strings.h"
 
 template <class State>
 ActionBase<State>::ActionBase(const std::string& name)

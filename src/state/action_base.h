@@ -5,7 +5,7 @@
 #include <string>
 #include <utility>
 
-#include "dato/detailed_error.h"
+#include "dato/ar/detailed_error.h"
 #include "runtime/signals.h"
 #include "state/action_attributes.h"
 #include "state/availability_state_composite.h"

@@ -3,7 +3,7 @@
 #include <array>
 #include <cstdint>
 
-#include "platform/strings.h"
+#include "text/strings.h"
 
 using dato::ar::Archiver;
 using dato::ar::Unarchiver;

@@ -13,8 +13,8 @@
 #include "laspio/connection.h"
 #include "laspio/socket_event_loop.h"
 #include "peers/server.h"
-#include "platform/escaped_text.h"
 #include "socket/tls_socket.h"
+#include "text/escaped_text.h"
 #include "thin/harlen_client.h"
 #include "thin/testing.h"
 

@@ -7,7 +7,7 @@
 
 #include "host/clock.h"
 #include "log/log.h"
-#include "platform/escaped_text.h"
+#include "text/escaped_text.h"
 #include "thin/translations.h"
 
 namespace {
@@ -38,7 +38,7 @@ ThinProtocol::ThinProtocol() {
 }
 
 void ThinProtocol::setCompressionEnabled(bool enabled) {
-    const CMutexLocker lock(m_sendMutex);
+    const std::lock_guard lock(m_sendMutex);
     m_isCompressionEnabled = enabled;
 }
 
@@ -69,7 +69,7 @@ void ThinProtocol::send(const std::shared_ptr<const ThinProtocolMessage>& messag
                          << "]";
         return;
     }
-    const CMutexLocker lock(m_sendMutex);
+    const std::lock_guard lock(m_sendMutex);
     const bool isPacked = m_isCompressionEnabled && m_codec && isWorthPacking(*message);
     sendRequested.emit(isPacked ? compress(message) : message);
 }
@@ -108,7 +108,7 @@ void ThinProtocol::sendPing() {
 }
 
 void ThinProtocol::resetCompression() {
-    const CMutexLocker lock(m_sendMutex);
+    const std::lock_guard lock(m_sendMutex);
     m_codec = std::make_unique<nspw::StreamZlib>();
     sendMessage(thinCompressReset, variableInt(1));
 }
@@ -180,7 +180,7 @@ bool ThinProtocol::processCompressed(WireProtocolReader payload) {
 }
 
 std::optional<std::string> ThinProtocol::decompress(WireProtocolReader payload) {
-    const CMutexLocker lock(m_sendMutex);
+    const std::lock_guard lock(m_sendMutex);
     if (!m_codec) {
         LOG(NONE, WARNING) << "thinCompressStream no codec failure";
         return std::nullopt;
@@ -201,7 +201,7 @@ void ThinProtocol::onCompressReset(WireProtocolReader payload) {
     const auto wanted = payload.readVariableInt();
     if (!wanted)
         return;
-    const CMutexLocker lock(m_sendMutex);
+    const std::lock_guard lock(m_sendMutex);
     m_codec = *wanted == 1 ? std::make_unique<nspw::StreamZlib>() : nullptr;
 }
 

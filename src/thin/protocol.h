@@ -10,7 +10,6 @@
 #include <vector>
 
 #include "runtime/clocks.h"
-#include "runtime/mutex.h"
 #include "runtime/signals.h"
 #include "thin/message.h"
 #include "thin/stream_zlib.h"
@@ -98,7 +97,7 @@ private:
     clocks::Seconds m_quitDeadline;
 
     // Held while a message is packed and handed over: the peer unpacks them in this order.
-    CFastMutex m_sendMutex;
+    std::recursive_mutex m_sendMutex;
     bool m_isCompressionEnabled = false;
     std::unique_ptr<nspw::StreamZlib> m_codec;  // none: the peer doesn't want it
 

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <cstdlib>
 
-#include "platform/escaped_text.h"
-#include "platform/strings.h"
+#include "text/escaped_text.h"
+#include "text/strings.h"
 
 std::string RClusterNodeInfo::toString() const {
     return mapToEscapedText({

@@ -2,7 +2,7 @@
 
 #include <limits>
 
-#include "platform/strings.h"
+#include "text/strings.h"
 #include "wire/disguised_fields.h"
 
 std::optional<HarlenClientDeployInfo> decodeDeployTimeInfo(std::string_view text) {

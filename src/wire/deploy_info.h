@@ -4,7 +4,7 @@
 #include <string>
 #include <string_view>
 
-#include "net/manual_proxy_info.h"
+#include "socket/manual_proxy_info.h"
 
 // What a newly deployed agent needs for its first connection.
 struct HarlenClientDeployInfo {

@@ -4,8 +4,8 @@
 #include <array>
 
 #include "log/log.h"
-#include "platform/escaped_text.h"
-#include "platform/strings.h"
+#include "text/escaped_text.h"
+#include "text/strings.h"
 
 namespace wire {
 namespace {

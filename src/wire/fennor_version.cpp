@@ -1,6 +1,6 @@
 #include "wire/fennor_version.h"
 
-#include "platform/strings.h"
+#include "text/strings.h"
 
 namespace {
 

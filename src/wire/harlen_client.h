@@ -4,8 +4,8 @@
 #include <string>
 #include <vector>
 
-#include "net/manual_proxy_info.h"
 #include "platform/environment.h"
+#include "socket/manual_proxy_info.h"
 #include "socket/network_interface.h"
 #include "wire/fennor_version.h"
 #include "wire/harlen_client_types.h"

@@ -64,7 +64,7 @@ TEST(Records, crossFromProcessToProcess) {
     const std::string text = archive(client);
     EXPECT_EQ(text, "|Lwire::HarlenClient|1151|fqdn=host|\twire::VorlaItem|1150|type=1|\t");
 
-    const std::string peer = std::string(getenv("VORLA_TEST_PROGRAMS")) + "/peer";
+    const std::string peer = std::string(getenv("VORLA_PROGRAMS")) + "/peer";
     const auto output = host::run({peer, "record", text});
     ASSERT_TRUE(output);
     EXPECT_EQ(output->exitCode, 0);

@@ -1,6 +1,6 @@
 #include "wire/session_start_info.h"
 
-#include "platform/strings.h"
+#include "text/strings.h"
 #include "wire/disguised_fields.h"
 
 namespace {

@@ -5,7 +5,7 @@
 #include <string>
 #include <string_view>
 
-#include "net/manual_proxy_info.h"
+#include "socket/manual_proxy_info.h"
 #include "wire/quiet_mode.h"
 
 enum class SupportSessionStartType : uint64_t {

@@ -5,7 +5,7 @@
 #include <cstdlib>
 
 #include "host/process.h"
-#include "platform/strings.h"
+#include "text/strings.h"
 #include "wire/disguised_fields.h"
 
 namespace {
@@ -22,7 +22,7 @@ SupportSessionStartInfo example() {
 }
 
 TEST(SupportSessionStartInfo, reachesAnotherProgramWhateverBecomesOfItsLetters) {
-    const std::string peer = std::string(getenv("VORLA_TEST_PROGRAMS")) + "/peer";
+    const std::string peer = std::string(getenv("VORLA_PROGRAMS")) + "/peer";
     for (const std::string& text :
          {example().encode(), toLower(example().encode()), toUpper(example().encode())}) {
         const auto output = host::run({peer, "start-info", text});

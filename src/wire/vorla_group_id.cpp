@@ -3,7 +3,7 @@
 #include <string_view>
 #include <tuple>
 
-#include "platform/strings.h"
+#include "text/strings.h"
 
 namespace {
 

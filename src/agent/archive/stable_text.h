@@ -10,10 +10,10 @@
 
 #include "dato/ar/values.h"
 #include "dato/mo/attribute_set.h"
-#include "platform/escaped_text.h"
 #include "platform/guid.h"
-#include "platform/strings.h"
 #include "runtime/clocks.h"
+#include "text/escaped_text.h"
+#include "text/strings.h"
 #include "wire/harlen_client_types.h"
 
 namespace wire {

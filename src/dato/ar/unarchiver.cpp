@@ -1,7 +1,7 @@
 #include "dato/ar/unarchiver.h"
 
 #include "dato/ar/type_name.h"
-#include "platform/strings.h"
+#include "text/strings.h"
 
 namespace dato::ar {
 namespace {

@@ -4,23 +4,22 @@
 #include <stdexcept>
 #include <utility>
 
-#include "host/clock.h"
-#include "host/spin.h"
 #include "host/user.h"
+#include "host/wait.h"
 #include "ipc/client.h"
 #include "log/log.h"
 
 using dato::io::Message;
 
 // Tells the reading thread which answer is wanted.
-class TransportClientIPC::Waiting {
+class TransportClientIPC::AwaitedAnswer {
 public:
-    Waiting(TransportClientIPC& transport, int number) : m_transport(transport) {
+    AwaitedAnswer(TransportClientIPC& transport, int number) : m_transport(transport) {
         const std::lock_guard lock(m_transport.m_mutex);
         m_transport.m_awaited = number;
         m_transport.m_isOver = !m_transport.m_isConnected;
     }
-    ~Waiting() {
+    ~AwaitedAnswer() {
         const std::lock_guard lock(m_transport.m_mutex);
         m_transport.m_awaited.reset();
         m_transport.m_answer.reset();
@@ -37,7 +36,7 @@ TransportClientIPC::TransportClientIPC(ev::ContextInterface& context)
 }
 
 void TransportClientIPC::connect(const std::string& endpoint) {
-    const CMutexLocker sending(m_sending);
+    const std::lock_guard sending(m_sending);
     if (m_isConnected)
         throw std::runtime_error("stream is already connected to server [" + endpoint + "]");
 
@@ -60,21 +59,18 @@ std::unique_ptr<Message> TransportClientIPC::sendMessage(const Message& message,
     const std::string text = toText(message);
     LOG(DATO, DBG3) << "TransportClientIPC -- sending [" << dato::io::forLog(text) << "]";
 
-    const CMutexLocker sending(m_sending, int(time.left().count()));
-    if (!sending.isLocked())
+    const auto sending = host::lockWithin(m_sending, time);
+    if (!sending)
         return nullptr;
     if (!m_stream)
         throw std::runtime_error("not connected");
 
-    const Waiting waiting(*this, *message.msgSeq);
-    if (!m_stream->write(text, int(time.left().count())))
+    const AwaitedAnswer awaited(*this, *message.msgSeq);
+    if (!m_stream->write(text, int(time.rest().limit.count())))
         return nullptr;
 
-    if (time.left().count() > 0)
-        host::comesAtOnce([this] { return m_isOver.load(); });
     std::unique_lock lock(m_mutex);
-    while (!m_isOver && !time.over())
-        m_changed.wait_for(lock, time.slice());
+    host::waitFor(m_changed, lock, time, [this] { return m_isOver; });
     if (!m_isConnected)
         throw ipc::StreamError("broken pipe");
     return std::move(m_answer);
@@ -84,7 +80,7 @@ void TransportClientIPC::postMessage(const Message& message) {
     const std::string text = toText(message);
     LOG(DATO, DBG3) << "TransportClientIPC -- sending [" << dato::io::forLog(text) << "]";
 
-    const CMutexLocker sending(m_sending);
+    const std::lock_guard sending(m_sending);
     if (!m_stream)
         throw std::runtime_error("not connected");
     if (!m_stream->write(text, 15'000))

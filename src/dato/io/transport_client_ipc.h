@@ -11,7 +11,6 @@
 #include "ipc/message_delivery_stream.h"
 #include "runtime/call_delegate.h"
 #include "runtime/context.h"
-#include "runtime/mutex.h"
 #include "runtime/signals.h"
 
 // A process's connection to the service, for messages.
@@ -41,14 +40,14 @@ public:
     signals::signal<> eventDisconnected;
 
 private:
-    class Waiting;
+    class AwaitedAnswer;
 
     void onReceived(const std::string& text);
     void onEnd();
 
     const std::unique_ptr<CallDelegator> m_delegator;
 
-    CMutex m_sending;  // held for a whole request
+    std::timed_mutex m_sending;  // held for a whole request
     std::unique_ptr<ipc::MessageDeliveryStream> m_stream;
 
     std::mutex m_mutex;
@@ -56,7 +55,7 @@ private:
     std::atomic<bool> m_isConnected = false;
     std::optional<int> m_awaited;  // number of the request that waits for its answer
     std::unique_ptr<dato::io::Message> m_answer;
-    std::atomic<bool> m_isOver = false;  // it is there, or won't come
+    bool m_isOver = false;  // it is there, or won't come
 
     CallDelegate<void(std::unique_ptr<dato::io::Message>)> m_forward;
     signals::has_slots m_slots;

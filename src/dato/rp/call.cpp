@@ -4,7 +4,7 @@
 #include <chrono>
 #include <stdexcept>
 
-#include "host/clock.h"
+#include "host/wait.h"
 
 namespace dato::rp {
 
@@ -14,14 +14,14 @@ BoundCall::BoundCall(Client& client, std::string bindName, int timeoutMs)
 // Holds the stake until the answer is there, so that the client stays as long.
 std::string BoundCall::invoke(std::string args) const {
     const host::Waiting time({std::chrono::milliseconds(m_timeoutMs)});
-    const CMutexLocker lock(m_stake->mutex, m_timeoutMs);
-    if (!lock.isLocked())
+    const auto lock = host::lockWithin(m_stake->mutex, time);
+    if (!lock)
         throw CallTimeout("timed out waiting for exclusive access to Client");
     if (!m_stake->owner)
         throw std::runtime_error(
             "Call::operator() -- not initialized or Client has been destroyed");
     return m_stake->owner->invoke(m_bindName, std::move(args),
-                                  std::max(int(time.left().count()), 0));
+                                  std::max(int(time.rest().limit.count()), 0));
 }
 
 }  // namespace dato::rp

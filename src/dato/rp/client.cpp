@@ -47,7 +47,7 @@ Client::Client(TransportClientIPC& transport)
 
 Client::~Client() {
     m_slots.disconnect_all();
-    const CMutexLocker lock(m_stake->mutex);
+    const std::lock_guard lock(m_stake->mutex);
     while (!m_subscriptions.empty()) {
         const Receiver first = m_subscriptions.begin()->second;
         unsubscribe(*first, UnsubscribeReason::ClientRequest);
@@ -91,7 +91,7 @@ std::unique_ptr<Subscription> Client::addSubscription(const std::string& name,
         new Subscription(m_stake, name, std::move(handler), delegator));
     const Subscription::Receiver& receiver = *subscription->m_receiver;
 
-    const CMutexLocker lock(m_stake->mutex);
+    const std::lock_guard lock(m_stake->mutex);
     const bool isFirst = !m_subscriptions.contains(name);
     const auto entry = m_subscriptions.emplace(name, subscription->m_receiver);
     if (!isFirst) {
@@ -172,7 +172,7 @@ void Client::onMessage(const io::Message& message) {
 }
 
 std::vector<Client::Receiver> Client::findReceivers(const std::string& name) const {
-    const CMutexLocker lock(m_stake->mutex);
+    const std::lock_guard lock(m_stake->mutex);
     const auto [begin, end] = m_subscriptions.equal_range(name);
     std::vector<Receiver> receivers;
     std::transform(begin, end, std::back_inserter(receivers),

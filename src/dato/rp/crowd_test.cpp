@@ -34,7 +34,7 @@ void serve(const std::function<void()>& ready) {
             for (int i = 0; i < 20; ++i) {
                 fleeting(i);
                 if (!fleeting.noSubscribers())
-                    interruptibleSleep(0, 1);
+                    interruptibleSleep(std::chrono::milliseconds(1));
             }
         }
     });

@@ -9,13 +9,13 @@ namespace dato::rp::detail {
 bool NotifyBase::noSubscribers() const {
     if (!m_stake)
         return true;
-    const CMutexLocker lock(m_stake->mutex);
+    const std::lock_guard lock(m_stake->mutex);
     return m_subscribers.empty();
 }
 
 void NotifyBase::notify(std::string args) {
     if (m_stake) {
-        const CMutexLocker lock(m_stake->mutex);
+        const std::lock_guard lock(m_stake->mutex);
         if (!m_name.empty()) {
             m_last = std::move(args);
             for (const auto& [client, subscriber] : m_subscribers)
@@ -31,7 +31,7 @@ void NotifyBase::notify(std::string args) {
 void NotifyBase::unpublish() {
     if (!m_stake)
         return;
-    const CMutexLocker lock(m_stake->mutex);
+    const std::lock_guard lock(m_stake->mutex);
     if (!m_name.empty())
         m_stake->owner->unpublish(*this);
 }

@@ -58,7 +58,7 @@ Server::Bind::Bind(std::shared_ptr<dato::detail::Stake<Server>> stake, std::stri
 
 Server::Bind::~Bind() {
     {
-        const CMutexLocker lock(m_stake->mutex);
+        const std::lock_guard lock(m_stake->mutex);
         if (m_stake->owner)
             m_stake->owner->destroyBind(m_name);
     }
@@ -88,7 +88,7 @@ Server::Server(TransportServerIPC& transport)
 
 Server::~Server() {
     m_slots.disconnect_all();
-    const CMutexLocker lock(m_stake->mutex);
+    const std::lock_guard lock(m_stake->mutex);
     if (!m_publications.empty())
         LOG(DATO, ERROR) << "dato::rp::Server is being destroyed, but there are still published "
                             "Notify objects associated with the Server";
@@ -100,7 +100,7 @@ Server::~Server() {
 std::unique_ptr<Server::Bind> Server::addBind(const std::string& name, Invoker invoker) {
     LOG(DATO, DBG1) << "dato::rp::Server -- creating bind [" << name << "]";
     auto target = std::make_shared<BindTarget>(std::move(invoker));
-    const CMutexLocker lock(m_stake->mutex);
+    const std::lock_guard lock(m_stake->mutex);
     if (!m_binds.emplace(name, target).second)
         throw DuplicateBind("duplicate bind: " + name);
     return std::unique_ptr<Bind>(new Bind(m_stake, name, std::move(target)));
@@ -112,7 +112,7 @@ void Server::destroyBind(const std::string& name) {
 }
 
 std::shared_ptr<Server::BindTarget> Server::findBind(const std::string& name) {
-    const CMutexLocker lock(m_stake->mutex);
+    const std::lock_guard lock(m_stake->mutex);
     const auto bind = m_binds.find(name);
     return bind == m_binds.end() ? nullptr : bind->second;
 }
@@ -202,7 +202,7 @@ void Server::publish(const std::string& name, NotifyBase& notify) {
     LOG(DATO, DBG1) << "dato::rp::Server -- publishing [" << name << "]";
     if (name.empty())
         throw std::runtime_error("dato::rp::Client::publish -- name may not be empty");
-    const CMutexLocker lock(m_stake->mutex);
+    const std::lock_guard lock(m_stake->mutex);
     if (const NotifyBase* owner = findPublication(name)) {
         if (owner != &notify)
             throw DuplicatePublish("duplicate publish: " + name);
@@ -236,7 +236,7 @@ SubscribeResult Server::onSubscribe(const std::string& name, uint32_t serialNum,
     const auto& [address, request] = currentInvokation();
     LOG(DATO, DBG2) << "subscribing fromAddress: " << address << " to name: " << name
                     << " for serialNum: " << serialNum;
-    const CMutexLocker lock(m_stake->mutex);
+    const std::lock_guard lock(m_stake->mutex);
     NotifyBase* notify = findPublication(name);
     if (!notify) {
         LOG(DATO, ERROR) << "dato::rp::Server -- no such publication exists for name: " << name;
@@ -253,19 +253,19 @@ void Server::onFetchLast(const std::string& name, uint32_t serialNum) {
     const auto& [address, request] = currentInvokation();
     LOG(DATO, DBG2) << "sending last notification back to fromAddress: " << address
                     << " to name: " << name << " for serialNum: " << serialNum;
-    const CMutexLocker lock(m_stake->mutex);
+    const std::lock_guard lock(m_stake->mutex);
     if (const NotifyBase* notify = findPublication(name))
         sendLast(*notify, {*request.actor, address}, serialNum);
 }
 
 void Server::onUnsubscribe(const std::string& name) {
-    const CMutexLocker lock(m_stake->mutex);
+    const std::lock_guard lock(m_stake->mutex);
     if (NotifyBase* notify = findPublication(name))
         notify->m_subscribers.erase(*currentInvokation().request.actor->clientId);
 }
 
 void Server::onClientGone(int client) {
-    const CMutexLocker lock(m_stake->mutex);
+    const std::lock_guard lock(m_stake->mutex);
     for (const auto& [name, notify] : m_publications)
         notify->m_subscribers.erase(client);
 }

@@ -1,13 +1,13 @@
 #pragma once
 
-#include "runtime/mutex.h"
+#include <mutex>
 
 namespace dato::detail {
 
 // What an RPC client or server shares with all that calls back into it and may outlive it. Who has
 // the mutex can use the owner, or finds it gone:
 //
-//     const CMutexLocker lock(m_stake->mutex);
+//     const std::lock_guard lock(m_stake->mutex);
 //     if (m_stake->owner)
 //         m_stake->owner->unsubscribe(...);
 //
@@ -16,7 +16,7 @@ template <class T>
 struct Stake {
     explicit Stake(T& protectedObject) : owner(&protectedObject) {}
 
-    CMutex mutex;
+    std::recursive_timed_mutex mutex;
     T* owner;  // null once it is destroyed
 };
 

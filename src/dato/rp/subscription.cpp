@@ -26,7 +26,7 @@ void Subscription::end(UnsubscribeReason reason) {
     if (m_receiver->hasEnded.exchange(true))
         return;
     {
-        const CMutexLocker lock(m_stake->mutex);
+        const std::lock_guard lock(m_stake->mutex);
         if (m_stake->owner)
             m_stake->owner->unsubscribe(*m_receiver, reason);
     }

@@ -2,7 +2,7 @@
 
 #include <stdexcept>
 
-#include "platform/strings.h"
+#include "text/strings.h"
 
 namespace GSS {
 

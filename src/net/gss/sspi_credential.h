@@ -3,7 +3,7 @@
 #include <memory>
 #include <vector>
 
-#include "host/security_packages.h"
+#include "host/logon/security_packages.h"
 #include "net/gss/sspi_name.h"
 #include "security/winnt_credential.h"
 

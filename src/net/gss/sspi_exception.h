@@ -3,7 +3,7 @@
 #include <stdexcept>
 #include <string>
 
-#include "host/security_packages.h"
+#include "host/logon/security_packages.h"
 
 namespace GSS {
 

@@ -1,6 +1,6 @@
 #include <gmock/gmock.h>
 
-#include "host/test_ntlm.h"
+#include "host/logon/test_ntlm.h"
 #include "net/gss/sspi_exception.h"
 #include "net/gss/sspi_manager.h"
 #include "security/cloud_secret_credential.h"

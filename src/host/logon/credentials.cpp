@@ -1,0 +1,104 @@
+#include "host/logon/credentials.h"
+
+#include <openssl/pem.h>
+#include <openssl/sha.h>
+#include <openssl/x509v3.h>
+
+#include <boost/algorithm/hex.hpp>
+#include <filesystem>
+#include <iterator>
+
+#include "host/openssl.h"
+#include "host/root.h"
+#include "host/user.h"
+
+namespace fs = std::filesystem;
+
+namespace host {
+
+namespace {
+
+openssl::Certificate readCertificate(const std::string& path) {
+    const auto text = readFile(path);
+    if (!text)
+        return nullptr;
+    const openssl::ErrorScope errors;
+    const openssl::Stream bytes(BIO_new_mem_buf(text->data(), static_cast<int>(text->size())));
+    return openssl::Certificate(PEM_read_bio_X509(bytes.get(), nullptr, nullptr, nullptr));
+}
+
+std::string hashOf(const X509* certificate) {
+    std::string hash(SHA_DIGEST_LENGTH, '\0');
+    X509_digest(certificate, EVP_sha1(), reinterpret_cast<unsigned char*>(hash.data()), nullptr);
+    return hash;
+}
+
+std::string textOf(const ASN1_STRING* string) {
+    unsigned char* bytes = nullptr;
+    const int size = ASN1_STRING_to_UTF8(&bytes, string);
+    const std::string text(reinterpret_cast<char*>(bytes), size > 0 ? size : 0);
+    OPENSSL_free(bytes);
+    return text;
+}
+
+std::string commonName(const X509_NAME* name) {
+    const int at = X509_NAME_get_index_by_NID(name, NID_commonName, -1);
+    return at < 0 ? "" : textOf(X509_NAME_ENTRY_get_data(X509_NAME_get_entry(name, at)));
+}
+
+std::string principalName(const X509* certificate) {
+    const openssl::Owned<GENERAL_NAMES, GENERAL_NAMES_free> names(static_cast<GENERAL_NAMES*>(
+        X509_get_ext_d2i(certificate, NID_subject_alt_name, nullptr, nullptr)));
+    for (int i = 0; i < sk_GENERAL_NAME_num(names.get()); ++i) {
+        ASN1_OBJECT* type;
+        ASN1_TYPE* value;
+        if (GENERAL_NAME_get0_otherName(sk_GENERAL_NAME_value(names.get(), i), &type, &value) &&
+            OBJ_obj2nid(type) == NID_ms_upn && value->type == V_ASN1_UTF8STRING)
+            return textOf(value->value.utf8string);
+    }
+    return "";
+}
+
+}  // namespace
+
+bool isMarshalled(std::string_view name) {
+    return name.starts_with("@@C") || name.starts_with("@@U");
+}
+
+std::string marshal(const MarshalledName& name) {
+    std::string text = name.kind == MarshalledName::Certificate ? "@@C" : "@@U";
+    boost::algorithm::hex_lower(name.value, std::back_inserter(text));
+    return text;
+}
+
+Result<MarshalledName> unmarshal(std::string_view name) {
+    if (!isMarshalled(name))
+        return Failure{87};
+    MarshalledName result{name[2] == 'C' ? MarshalledName::Certificate : MarshalledName::User, ""};
+    try {
+        boost::algorithm::unhex(name.substr(3), std::back_inserter(result.value));
+    } catch (const boost::algorithm::hex_decode_error&) {
+        return Failure{87};
+    }
+    const bool whole = result.kind == MarshalledName::Certificate
+                           ? result.value.size() == SHA_DIGEST_LENGTH
+                           : !result.value.empty();
+    return whole ? Result(result) : Failure{87};
+}
+
+Result<PersonalCertificate> personalCertificate(std::string_view hash) {
+    std::error_code error;
+    for (fs::directory_iterator entry(userRoot(currentUser().uid) + "certificates", error), end;
+         !error && entry != end; entry.increment(error)) {
+        if (entry->path().extension() != ".pem")
+            continue;
+        const auto certificate = readCertificate(entry->path());
+        if (certificate && hashOf(certificate.get()) == hash)
+            return PersonalCertificate{commonName(X509_get_subject_name(certificate.get())),
+                                       commonName(X509_get_issuer_name(certificate.get())),
+                                       principalName(certificate.get())};
+    }
+    return Failure{error ? fromErrno(error.value()) : 2};
+}
+
+}  // namespace host

@@ -1,0 +1,68 @@
+#include "host/trust/certificate_chain.h"
+
+#include <chrono>
+#include <filesystem>
+
+#include "host/clock.h"
+
+namespace fs = std::filesystem;
+
+namespace host {
+
+namespace {
+
+ErrorCode codeOf(int error) {
+    switch (error) {
+        case X509_V_ERR_UNABLE_TO_GET_ISSUER_CERT:
+        case X509_V_ERR_UNABLE_TO_GET_ISSUER_CERT_LOCALLY:
+        case X509_V_ERR_UNABLE_TO_VERIFY_LEAF_SIGNATURE:
+        case X509_V_ERR_DEPTH_ZERO_SELF_SIGNED_CERT:
+        case X509_V_ERR_SELF_SIGNED_CERT_IN_CHAIN:
+        case X509_V_ERR_CERT_CHAIN_TOO_LONG:
+            return 0x800B0109;
+        case X509_V_ERR_CERT_HAS_EXPIRED:
+        case X509_V_ERR_CERT_NOT_YET_VALID:
+            return 0x800B0101;
+        case X509_V_ERR_HOSTNAME_MISMATCH:
+        case X509_V_ERR_IP_ADDRESS_MISMATCH:
+            return 0x800B010F;
+        case X509_V_ERR_CERT_REVOKED:
+            return 0x800B010C;
+        case X509_V_ERR_UNABLE_TO_GET_CRL:
+        case X509_V_ERR_CRL_SIGNATURE_FAILURE:
+        case X509_V_ERR_CRL_HAS_EXPIRED:
+        case X509_V_ERR_CRL_NOT_YET_VALID:
+            return 0x800B010E;
+        default:
+            return 0x800B010A;
+    }
+}
+
+}  // namespace
+
+void addFile(X509_STORE& store, const std::string& path) {
+    X509_STORE_load_file(&store, path.c_str());
+}
+
+void addFolder(X509_STORE& store, const std::string& path) {
+    std::error_code error;
+    for (fs::directory_iterator entry(path, error), end; !error && entry != end;
+         entry.increment(error)) {
+        if (entry->path().extension() == ".pem")
+            addFile(store, entry->path());
+    }
+}
+
+ErrorCode verifyChain(X509_STORE& store, X509* certificate, STACK_OF(X509) * others) {
+    const openssl::Owned<X509_STORE_CTX, X509_STORE_CTX_free> context(X509_STORE_CTX_new());
+    if (!context || !X509_STORE_CTX_init(context.get(), &store, certificate, others))
+        return 0x800B010A;
+    constexpr int levelOfTls = 2;  // refuses keys and digests that are too weak
+    X509_VERIFY_PARAM_set_auth_level(X509_STORE_CTX_get0_param(context.get()), levelOfTls);
+    const auto now = std::chrono::floor<std::chrono::seconds>(wallTime());
+    X509_STORE_CTX_set_time(context.get(), 0, now.count());
+    return X509_verify_cert(context.get()) == 1 ? 0
+                                                : codeOf(X509_STORE_CTX_get_error(context.get()));
+}
+
+}  // namespace host

@@ -1,0 +1,78 @@
+#include "host/trust/certificate_trust.h"
+
+#include <openssl/x509v3.h>
+
+#include "host/root.h"
+#include "host/trust/certificate_chain.h"
+
+namespace host {
+
+namespace {
+
+using openssl::Certificate;
+
+constexpr ErrorCode untrusted = 0x800B0109;
+constexpr ErrorCode wrongName = 0x800B010F;
+
+Certificate certificateOf(const std::string& bytes) {
+    return openssl::decode<Certificate>(d2i_X509, bytes);
+}
+
+bool expectName(X509_VERIFY_PARAM* parameters, const std::string& name) {
+    X509_VERIFY_PARAM_set_hostflags(parameters, X509_CHECK_FLAG_NO_PARTIAL_WILDCARDS);
+    return !name.empty() && (X509_VERIFY_PARAM_set1_ip_asc(parameters, name.c_str()) ||
+                             X509_VERIFY_PARAM_set1_host(parameters, name.data(), name.size()));
+}
+
+// Nobody above it could revoke the certificate that the trust rests on.
+int excuseRootWithoutList(int valid, X509_STORE_CTX* context) {
+    const int depth = X509_STORE_CTX_get_error_depth(context);
+    return valid || (X509_STORE_CTX_get_error(context) == X509_V_ERR_UNABLE_TO_GET_CRL &&
+                     depth + 1 == sk_X509_num(X509_STORE_CTX_get0_chain(context)));
+}
+
+ErrorCode check(const ChainQuestion& question, X509_STORE& trusted) {
+    const Certificate certificate = certificateOf(question.certificate);
+    if (!certificate)
+        return untrusted;
+    const openssl::Certificates others(sk_X509_new_null());
+    for (const std::string& bytes : question.intermediates) {
+        Certificate other = certificateOf(bytes);
+        if (!other || !sk_X509_push(others.get(), other.get()))
+            return untrusted;
+        other.release();
+    }
+
+    X509_VERIFY_PARAM* parameters = X509_STORE_get0_param(&trusted);
+    X509_STORE_set_purpose(&trusted, X509_PURPOSE_SSL_SERVER);
+    if (question.hostName && !expectName(parameters, *question.hostName))
+        return wrongName;
+    if (question.checkRevocation) {
+        addFolder(trusted, machineRoot() + "trust/revoked");
+        X509_STORE_set_flags(&trusted, X509_V_FLAG_CRL_CHECK | X509_V_FLAG_CRL_CHECK_ALL);
+        X509_STORE_set_verify_cb(&trusted, excuseRootWithoutList);
+    }
+    return verifyChain(trusted, certificate.get(), others.get());
+}
+
+}  // namespace
+
+ErrorCode checkChain(const ChainQuestion& question) {
+    const openssl::ErrorScope errors;
+    const CertificateStore roots(X509_STORE_new());
+    addFile(*roots, systemPath("/etc/ssl/certs/ca-certificates.crt"));
+    return check(question, *roots);
+}
+
+ErrorCode checkChain(const ChainQuestion& question, const std::vector<std::string>& trusted) {
+    const openssl::ErrorScope errors;
+    const CertificateStore store(X509_STORE_new());
+    X509_STORE_set_flags(store.get(), X509_V_FLAG_PARTIAL_CHAIN);
+    for (const std::string& bytes : trusted) {
+        if (!X509_STORE_add_cert(store.get(), certificateOf(bytes).get()))
+            return untrusted;
+    }
+    return check(question, *store);
+}
+
+}  // namespace host

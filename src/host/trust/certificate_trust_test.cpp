@@ -1,0 +1,116 @@
+#include "host/trust/certificate_trust.h"
+
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <fstream>
+#include <sstream>
+
+#include "host/clock.h"
+#include "host/openssl.h"
+#include "host/test_certificates.h"
+
+using host::checkChain;
+using namespace std::chrono_literals;
+
+namespace {
+
+const std::string authority = "basicConstraints=critical,CA:TRUE";
+const std::string forServer = "subjectAltName=DNS:*.example.com,IP:10.0.0.5,IP:fd00::5";
+
+class CertificateTrust : public testing::Test {
+protected:
+    CertificateTrust() {
+        m_certificates.make("root", "/CN=Root", {authority});
+        m_certificates.make("middle", "/CN=Middle", {authority}, "root");
+        m_certificates.make("server", "/CN=Server", {forServer}, "middle");
+        m_certificates.make("alone", "/CN=Alone", {forServer});
+    }
+    ~CertificateTrust() override { EXPECT_EQ(ERR_peek_error(), 0u); }
+
+    std::string der(const std::string& name) const { return m_certificates.der(name); }
+
+    host::TestHost m_machine;
+    host::TestCertificates m_certificates{m_machine};
+};
+
+TEST_F(CertificateTrust, restsOnTheMachinesRoots) {
+    const host::ChainQuestion server{der("server"), {der("middle")}, "pc.example.com"};
+    EXPECT_EQ(checkChain(server), 0x800B0109);
+
+    std::ostringstream root;
+    root << std::ifstream(m_certificates.pem("root")).rdbuf();
+    m_machine.system("/etc/ssl/certs/ca-certificates.crt", root.str());
+    EXPECT_EQ(checkChain(server), 0u);
+    EXPECT_EQ(checkChain({der("alone"), {}, "pc.example.com"}), 0x800B0109);
+
+    host::shiftClocks(31 * 24h, 0s);
+    EXPECT_EQ(checkChain(server), 0x800B0101);
+    host::shiftClocks(-32 * 24h, 0s);
+    EXPECT_EQ(checkChain(server), 0x800B0101);
+    host::shiftClocks(24h, 0s);
+}
+
+TEST_F(CertificateTrust, restsOnGivenCertificates) {
+    m_certificates.make("client", "/CN=Client", {"extendedKeyUsage=clientAuth"}, "root");
+    m_certificates.make("forged", "/CN=Forged", {forServer}, "server");
+    const std::string root = der("root"), middle = der("middle"), server = der("server"),
+                      alone = der("alone");
+    const struct {
+        const char* name;
+        host::ChainQuestion question;
+        std::vector<std::string> trusted;
+        host::ErrorCode expected;
+    } cases[] = {
+        {"root", {server, {middle}, "pc.example.com"}, {alone, root}, 0},
+        {"authority below an unknown root", {server, {}, "pc.example.com"}, {middle}, 0},
+        {"missing link", {server, {}, "pc.example.com"}, {root}, 0x800B0109},
+        {"itself", {alone, {}, "pc.example.com"}, {alone}, 0},
+        {"nobody", {alone, {}, "pc.example.com"}, {}, 0x800B0109},
+        {"another name", {alone, {}, "pc.example.org"}, {alone}, 0x800B010F},
+        {"empty name", {alone, {}, ""}, {alone}, 0x800B010F},
+        {"any name", {alone, {}, {}}, {alone}, 0},
+        {"address", {alone, {}, "10.0.0.5"}, {alone}, 0},
+        {"long address", {alone, {}, "fd00::5"}, {alone}, 0},
+        {"another address", {alone, {}, "10.0.0.6"}, {alone}, 0x800B010F},
+        {"issuer is no authority", {der("forged"), {server, middle}, {}}, {root}, 0x800B010A},
+        {"not for servers", {der("client"), {}, {}}, {root}, 0x800B010A},
+        {"no certificate", {"x", {}, {}}, {root}, 0x800B0109},
+        {"damaged link", {server, {middle + "x"}, {}}, {root, middle}, 0x800B0109},
+        {"damaged trust", {server, {middle}, {}}, {root, "x"}, 0x800B0109},
+    };
+    for (const auto& [name, question, trusted, expected] : cases)
+        EXPECT_EQ(checkChain(question, trusted), expected) << name;
+}
+
+TEST_F(CertificateTrust, looksRevokedCertificatesUp) {
+    const std::string folder = m_machine.path() + "trust/revoked/";
+    std::filesystem::create_directories(folder);
+    const std::string settings = m_machine.path() + "ca.cnf";
+    const std::string revoked = m_machine.path() + "revoked";
+    std::ofstream(settings) << "[ca]\ndefault_ca=x\n[x]\ndatabase=" << revoked
+                            << "\ndefault_md=sha256\ndefault_crl_days=30\n";
+    std::ofstream(revoked).close();
+    const auto publish = [&](const std::string& issuer, const std::vector<std::string>& what) {
+        std::vector<std::string> command = {"openssl",  "ca",
+                                            "-config",  settings,
+                                            "-cert",    m_certificates.pem(issuer),
+                                            "-keyfile", m_certificates.key(issuer)};
+        command.insert(command.end(), what.begin(), what.end());
+        host::TestCertificates::run(command);
+    };
+    const host::ChainQuestion server{der("server"), {der("middle")}, {}, true};
+    const std::vector<std::string> trusted = {der("root"), der("alone")};
+
+    EXPECT_EQ(checkChain(server, trusted), 0x800B010E);
+    publish("root", {"-gencrl", "-out", folder + "root.pem"});
+    publish("middle", {"-gencrl", "-out", folder + "middle.pem"});
+    EXPECT_EQ(checkChain(server, trusted), 0u);
+    EXPECT_EQ(checkChain({der("alone"), {}, {}, true}, trusted), 0u);
+
+    publish("middle", {"-revoke", m_certificates.pem("server")});
+    publish("middle", {"-gencrl", "-out", folder + "middle.pem"});
+    EXPECT_EQ(checkChain(server, trusted), 0x800B010C);
+}
+
+}  // namespace

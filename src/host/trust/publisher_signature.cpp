@@ -1,0 +1,137 @@
+#include "host/trust/publisher_signature.h"
+
+#include <fcntl.h>
+#include <openssl/x509v3.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+
+#include "host/descriptor.h"
+#include "host/root.h"
+#include "host/trust/certificate_chain.h"
+
+namespace host {
+
+namespace {
+
+constexpr ErrorCode unreadable = 0x80092003;
+constexpr ErrorCode notSigned = 0x800B0100;
+constexpr ErrorCode changed = 0x80096010;
+constexpr ErrorCode wrongUse = 0x800B0110;
+
+// The file ends with a detached CMS message over all bytes before it, the message's length (8
+// bytes, the most significant first) and the mark.
+constexpr std::string_view mark = "HARLSIG1";
+constexpr off_t tailSize = 8 + mark.size();
+constexpr uint64_t largestMessage = 1 << 20;
+
+struct Signed {
+    off_t contentSize;
+    std::string message;
+};
+
+Result<std::string> readAt(int file, off_t from, size_t size) {
+    std::string bytes(size, '\0');
+    if (pread(file, bytes.data(), size, from) != static_cast<ssize_t>(size))
+        return Failure{unreadable};
+    return bytes;
+}
+
+Result<Signed> takeApart(int file) {
+    struct stat status;
+    if (fstat(file, &status) != 0 || !S_ISREG(status.st_mode))
+        return Failure{unreadable};
+    const off_t messageEnd = status.st_size - tailSize;
+    if (messageEnd < 0)
+        return Failure{notSigned};
+    const auto tail = readAt(file, messageEnd, tailSize);
+    if (!tail)
+        return Failure{tail.code()};
+    if (!tail->ends_with(mark))
+        return Failure{notSigned};
+
+    uint64_t size = 0;
+    for (int i = 0; i < 8; ++i)
+        size = size << 8 | static_cast<unsigned char>((*tail)[i]);
+    if (size > std::min<uint64_t>(messageEnd, largestMessage))
+        return Failure{changed};
+    const off_t contentSize = messageEnd - static_cast<off_t>(size);
+    const auto message = readAt(file, contentSize, size);
+    if (!message)
+        return Failure{message.code()};
+    return Signed{contentSize, *message};
+}
+
+// The first bytes of a file, as the library reads them.
+struct Content {
+    int file;
+    off_t left;
+    off_t position = 0;
+};
+
+int readContent(BIO* stream, char* buffer, int size) {
+    auto& content = *static_cast<Content*>(BIO_get_data(stream));
+    const ssize_t count =
+        pread(content.file, buffer, std::min<off_t>(size, content.left), content.position);
+    content.position += std::max<ssize_t>(count, 0);
+    content.left -= std::max<ssize_t>(count, 0);
+    return static_cast<int>(count);
+}
+
+openssl::Stream streamOf(Content& content) {
+    static BIO_METHOD* const method = [] {
+        BIO_METHOD* made = BIO_meth_new(BIO_get_new_index() | BIO_TYPE_SOURCE_SINK, "content");
+        BIO_meth_set_read(made, readContent);
+        return made;
+    }();
+    openssl::Stream stream(BIO_new(method));
+    BIO_set_data(stream.get(), &content);
+    BIO_set_init(stream.get(), 1);
+    return stream;
+}
+
+ErrorCode checkSigner(X509_STORE& publishers, X509* signer, STACK_OF(X509) * others) {
+    if (const ErrorCode error = verifyChain(publishers, signer, others))
+        return error;
+    // Certificates that don't say what they are for are for everything.
+    const bool forPrograms = X509_get_extended_key_usage(signer) & XKU_CODE_SIGN &&
+                             X509_get_key_usage(signer) & KU_DIGITAL_SIGNATURE;
+    return forPrograms ? 0 : wrongUse;
+}
+
+}  // namespace
+
+PublisherSignature checkPublisher(int file) {
+    const openssl::ErrorScope errors;
+    const auto parts = takeApart(file);
+    if (!parts)
+        return {parts.code(), {}};
+    const auto message = openssl::decode<openssl::Message>(d2i_CMS_ContentInfo, parts->message);
+    Content content{file, parts->contentSize};
+    if (!message || CMS_verify(message.get(), nullptr, nullptr, streamOf(content).get(), nullptr,
+                               CMS_BINARY | CMS_NO_SIGNER_CERT_VERIFY) != 1)
+        return {changed, {}};
+
+    const CertificateStore publishers(X509_STORE_new());
+    addFolder(*publishers, machineRoot() + "trust/publishers");
+    const openssl::Certificates others(CMS_get1_certs(message.get()));
+    const auto* signatures = CMS_get0_SignerInfos(message.get());
+    PublisherSignature result{};
+    for (int i = 0; i < sk_CMS_SignerInfo_num(signatures); ++i) {
+        X509* signer;
+        CMS_SignerInfo_get0_algs(sk_CMS_SignerInfo_value(signatures, i), nullptr, &signer, nullptr,
+                                 nullptr);
+        result.signers.push_back(openssl::encode(i2d_X509, signer));
+        if (result.trust == 0)
+            result.trust = checkSigner(*publishers, signer, others.get());
+    }
+    return result;
+}
+
+PublisherSignature checkPublisher(std::string_view path) {
+    const Descriptor file(open(std::string(path).c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
+    return checkPublisher(file.get());
+}
+
+}  // namespace host

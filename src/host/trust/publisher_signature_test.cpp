@@ -1,0 +1,108 @@
+#include "host/trust/publisher_signature.h"
+
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+#include <chrono>
+#include <filesystem>
+#include <fstream>
+#include <map>
+
+#include "host/clock.h"
+#include "host/openssl.h"
+#include "host/test_certificates.h"
+
+using namespace std::chrono_literals;
+namespace fs = std::filesystem;
+
+namespace {
+
+class PublisherSignature : public testing::Test {
+protected:
+    PublisherSignature() {
+        fs::create_directories(m_machine.path() + "trust/publishers");
+        m_certificates.make("root", "/CN=Root", {"basicConstraints=critical,CA:TRUE"});
+        m_certificates.make("publisher", "/O=Org", {"extendedKeyUsage=codeSigning"}, "root");
+        fs::copy(m_certificates.pem("root"), m_machine.path() + "trust/publishers");
+    }
+    ~PublisherSignature() override { EXPECT_EQ(ERR_peek_error(), 0u); }
+
+    void sign(const std::string& content, const std::string& publisher) const {
+        std::ofstream(m_installer) << content;
+        m_certificates.signInstaller(m_installer, publisher);
+    }
+    host::ErrorCode trustOfInstaller() const { return host::checkPublisher(m_installer).trust; }
+
+    host::TestHost m_machine;
+    host::TestCertificates m_certificates{m_machine};
+    const std::string m_installer = m_machine.path() + "installer";
+};
+
+TEST_F(PublisherSignature, isThatOfTheSigningTool) {
+    const std::string script = "#!/bin/sh\n# \r\necho \"installed\"\nexit\n";
+    std::ofstream(m_installer) << script;
+    fs::permissions(m_installer, fs::perms::owner_all);
+    EXPECT_EQ(trustOfInstaller(), 0x800B0100);
+
+    m_certificates.make("other", "/O=Other");
+    sign(script, "other");
+    EXPECT_EQ(trustOfInstaller(), 0x800B0109);
+    sign(script, "publisher");
+    const auto signature = host::checkPublisher(m_installer);
+    EXPECT_EQ(signature.trust, 0u);
+    EXPECT_EQ(signature.signers, std::vector{m_certificates.der("publisher")});
+    EXPECT_EQ(host::run({m_installer})->text, "installed\n");
+
+    host::shiftClocks(31 * 24h, 0s);
+    EXPECT_EQ(trustOfInstaller(), 0x800B0101);
+    host::shiftClocks(-31 * 24h, 0s);
+}
+
+TEST_F(PublisherSignature, breaksWithEveryChange) {
+    sign(std::string(10'000, 'x'), "publisher");
+    const auto size = static_cast<std::streamoff>(fs::file_size(m_installer));
+    const struct {
+        const char* name;
+        std::streamoff from;
+        std::string bytes;
+        host::ErrorCode expected;
+    } cases[] = {
+        {"first byte", 0, "y", 0x80096010},
+        {"last byte", 9'999, "y", 0x80096010},
+        {"start of the message", 10'000, "y", 0x80096010},
+        {"end of the message", size - 17, "\xff\xff", 0x80096010},
+        {"length", size - 9, "\1", 0x80096010},
+        {"huge length", size - 16, std::string(8, '\xff'), 0x80096010},
+        {"no length", size - 16, std::string(8, '\0'), 0x80096010},
+        {"mark", size - 1, "2", 0x800B0100},
+    };
+    for (const auto& [name, from, bytes, expected] : cases) {
+        const std::string changed = m_installer + ".changed";
+        fs::copy_file(m_installer, changed, fs::copy_options::overwrite_existing);
+        std::fstream file(changed, std::ios::in | std::ios::out);
+        file.seekp(from) << bytes;
+        file.close();
+        EXPECT_EQ(host::checkPublisher(changed).trust, expected) << name;
+    }
+    fs::resize_file(m_installer, 15);
+    EXPECT_EQ(trustOfInstaller(), 0x800B0100);
+}
+
+TEST_F(PublisherSignature, needsACertificateForPrograms) {
+    m_certificates.make("server", "/O=Org", {"extendedKeyUsage=serverAuth"}, "root");
+    m_certificates.make("cipher", "/O=Org", {"keyUsage=keyAgreement"}, "root");
+    m_certificates.make("general", "/O=Org", {}, "root");
+    for (const auto& [name, expected] : std::map<std::string, host::ErrorCode>{
+             {"server", 0x800B0110}, {"cipher", 0x800B0110}, {"general", 0}}) {
+        sign("x", name);
+        EXPECT_EQ(trustOfInstaller(), expected) << name;
+    }
+}
+
+TEST_F(PublisherSignature, needsAFileThatCanBeRead) {
+    EXPECT_EQ(trustOfInstaller(), 0x80092003);
+    EXPECT_EQ(host::checkPublisher(m_machine.path()).trust, 0x80092003);
+    EXPECT_EQ(host::checkPublisher(-1).trust, 0x80092003);
+}
+
+}  // namespace
