@@ -1,0 +1,46 @@
+#pragma once
+
+#include <string>
+
+#include "runtime/signals.h"
+#include "state/harlen_client_state.h"
+#include "wire/harlen_client.h"
+#include "wire/harlen_client_config.h"
+#include "wire/spawn_session_details.h"
+
+namespace harlen {
+
+// Numbers that the appliance is told.
+enum class HarlenClientUpgradeStatus : int {
+    None = 1,
+    Running = 2,
+    Completed = 3,
+    Failed = 4,
+};
+
+// Where the session with the appliance and the agent's logic meet, each on a thread of its own.
+//
+// Whoever listens on another thread connects with a delegator; the logic does so with
+// Delivery::AlwaysQueued.
+struct HarlenClientEvents {
+    using StatsSelection = dato::mo::AttributeSet<wire::HarlenClient>;
+
+    // From the session, on its thread:
+    signals::signal<HarlenClientState> eventConnectionState;
+    signals::signal<std::string> eventUnharl;  // remove the agent
+    signals::signal<StatsSelection> eventStatsRequested;
+    signals::signal<wire::HarlenClientConfig> eventConfigChanged;
+    signals::signal<wire::SpawnHarlenClientSupportSessionDetails> eventSpawnSession;
+    signals::signal<std::string, bool> eventUpgradeRequested;  // protocol; forget earlier attempts
+    signals::signal<std::string> eventEndpointJob;             // JSON
+
+    // From the upgrade, on a new thread each time, with the reason of a failure:
+    signals::signal<HarlenClientUpgradeStatus, std::string> eventUpgradeStatus;
+
+    // To the session, on the thread of who asks:
+    signals::signal<wire::HarlenClient, StatsSelection> eventUploadStats;
+    signals::signal<> eventDisconnect;
+    signals::signal<> eventUnharlToServer;  // tell the appliance that the agent is being removed
+};
+
+}  // namespace harlen
