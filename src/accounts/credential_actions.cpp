@@ -1,0 +1,214 @@
+#include "accounts/credential_actions.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <stdexcept>
+#include <utility>
+
+#include "accounts/call_duration.h"
+#include "accounts/netscan_error.h"
+#include "host/accounts/accounts.h"
+#include "host/accounts/directory.h"
+#include "log/log.h"
+#include "platform/error_category.h"
+#include "text/strings.h"
+
+namespace netactions {
+namespace {
+
+using host::DirectoryUser;
+using User = std::unique_ptr<DirectoryUser>;
+
+constexpr host::ErrorCode serverDown = host::asResult(host::Error::DirectoryUnreachable);
+constexpr host::ErrorCode unknownName = host::asResult(host::Error::NotInDirectory);
+
+std::string hex(host::ErrorCode code) {
+    char text[16];
+    std::snprintf(text, sizeof text, "0x%X", code);
+    return text;
+}
+
+void check(host::ErrorCode code, const std::string& text) {
+    if (code)
+        throw std::system_error(misc::win32::makeHResultErrorCode(code), text);
+}
+
+template <class T>
+T valueOf(host::Result<T>&& result, const std::string& text) {
+    check(result.code(), text);
+    return *std::move(result);
+}
+
+// The steps for one account, each logged with its duration.
+class Rotation {
+    template <class Call>
+    auto timed(const std::string& what, Call call) const {
+        return util::tavloCallDuration(m_context, what, call);
+    }
+
+public:
+    explicit Rotation(const std::string& account) : m_context("Password Rotation " + account) {}
+
+    User open(const std::string& path, const WinntCredential* credential) const {
+        std::u16string name;
+        std::optional<SecureBuffer::ClearTextScope> password;
+        std::optional<host::Logon> logon;
+        if (credential) {
+            name = credential->getUsername();
+            password.emplace(credential->getPassword());
+            logon = {name, password->wideText()};
+        }
+        const auto attempt = [&](uint32_t flags) {
+            return host::openUser(path, logon ? &*logon : nullptr, flags);
+        };
+        return valueOf(timed("AdsOpenObject " + path,
+                             [&] {
+                                 auto user = attempt(host::SecureLogon | host::Encryption);
+                                 if (user.code() != serverDown || path.starts_with("WinNT"))
+                                     return user;
+                                 LOG(NETSCAN, INFO) << "Reattempting AD connection using "
+                                                       "ADS_USE_SEALING instead of "
+                                                       "ADS_USE_ENCRYPTION";
+                                 return attempt(host::SecureLogon | host::Sealing);
+                             }),
+                       "Failed to open ldap path: " + path);
+    }
+
+    void setPassword(DirectoryUser& user, const SecureBuffer& newPassword) const {
+        const SecureBuffer::ClearTextScope password(newPassword);
+        check(timed("SetPassword", [&] { return user.setPassword(password.wideText()); }),
+              "IADsUser::SetPassword failed");
+    }
+
+    void endLockOut(DirectoryUser& user) const {
+        if (!valueOf(timed("get_IsAccountLocked", [&] { return user.isLocked(); }),
+                     "Failed getting account lock state"))
+            return;
+        LOG(NETSCAN, DBG1) << m_context << ": Unlocking account";
+        const std::string property = "userAccountControl";
+        const std::string flags =
+            valueOf(timed("Get " + property, [&] { return user.property(property); }),
+                    "Failed getting property " + property);
+        const std::string unlocked =
+            std::to_string(stringToNumber<uint32_t>(flags) & ~uint32_t(host::LockedOut));
+        check(timed("Put " + property, [&] { return user.setProperty(property, unlocked); }),
+              "(SetValue) Failed setting property " + property);
+        check(timed("Commit " + property, [&] { return user.commit(); }),
+              "(SetValue) Failed committing property " + property);
+    }
+
+private:
+    const std::string m_context;
+};
+
+// Asks the directory for the distinguished name of an account that is named otherwise.
+std::string distinguishedName(const std::string& target, Username form,
+                              const std::string& account) {
+    using host::NameForm;
+    const std::string context = "Password Rotation " + account;
+    if (const auto code = host::reachDirectory(target, true)) {
+        LOG(NETSCAN, WARNING) << "Failed to bind to a DC initializing name translation, will "
+                                 "attempt to bind to domain.  Status: "
+                              << hex(code);
+        check(host::reachDirectory(target, false), context);
+    }
+    const NameForm from = form == Username::Canonical || form == Username::CanonicalExtended
+                              ? NameForm::Canonical
+                          : form == Username::Account   ? NameForm::Account
+                          : form == Username::Principal ? NameForm::Principal
+                          : form == Username::Service   ? NameForm::Service
+                                                        : NameForm::Any;
+    auto name = host::translateName(account, from, NameForm::DistinguishedName);
+    if (form == Username::Principal && name.code() == unknownName) {
+        const std::string service = account.substr(0, account.find('@'));
+        LOG(NETSCAN, INFO) << "spn: " << service;
+        name = host::translateName(service, NameForm::Service, NameForm::DistinguishedName);
+    }
+    return valueOf(std::move(name), context);
+}
+
+// Names come from the appliance: none may lead to another object than it says.
+const std::string& withoutAny(const char* characters, const std::string& account) {
+    if (account.find_first_of(characters) != account.npos)
+        throw std::runtime_error("invalid account name");
+    return account;
+}
+
+}  // namespace
+
+CredentialActions::CredentialActions(std::string target, ADConnectionType connectionType,
+                                     std::shared_ptr<WinntCredential> credential)
+    : m_target(std::move(target)),
+      m_connectionType(connectionType),
+      m_credential(std::move(credential)) {
+    if (m_credential)
+        LOG(NETSCAN, WARNING) << "netactions: A credential has been supplied.  Authentication may "
+                                 "expose credential details in clear text form";
+}
+
+void CredentialActions::rotateCredentialPassword(Username form, const std::string& account,
+                                                 const SecureBuffer& newPassword) const {
+    const std::string text =
+        "Exception performing rotateCredentialPassword for " + account + " on " + m_target;
+    try {
+        util::tavloCallDuration(
+            "*Password Rotation",
+            m_connectionType == ADConnectionType::LocalMachine ? "Local Account" : "Domain Account",
+            [&] { rotate(form, account, newPassword); });
+    } catch (const std::system_error& error) {
+        LOG(NETSCAN, ERROR) << text << ": " << error.code().message();
+        throw std::system_error(netscan::makeNetscanErrorCode(error.code().value()), text);
+    } catch (const std::exception& error) {
+        LOG(NETSCAN, ERROR) << text << " - " << error.what();
+        throw std::system_error(netscan::makeNetscanErrorCode(netscan::InternalError),
+                                text + " - " + error.what());
+    }
+}
+
+void CredentialActions::rotate(Username form, const std::string& account,
+                               const SecureBuffer& newPassword) const {
+    const Rotation rotation(account);
+    const User user = rotation.open(pathOf(form, account), m_credential.get());
+    rotation.setPassword(*user, newPassword);
+    try {
+        rotation.endLockOut(*user);
+    } catch (const std::system_error& error) {
+        LOG(NETSCAN, WARNING) << "Error occurred checking/resetting account lock state: "
+                              << hex(error.code().value()) << " - " << error.code().message();
+    }
+}
+
+std::string CredentialActions::pathOf(Username form, const std::string& account) const {
+    const std::string server = m_target.empty() ? "" : m_target + "/";
+    if (m_connectionType == ADConnectionType::LocalMachine)
+        return "WinNT://" + server + withoutAny("/,", account) + ",user";
+    switch (form) {
+        case Username::DistinguishedName:
+            return domainPath(account);
+        case Username::Guid: {
+            std::string digits = withoutAny("/>", account);
+            std::erase_if(digits, [](char c) { return c == '{' || c == '}'; });
+            return "LDAP://" + server + "<GUID=" + digits + ">";
+        }
+        case Username::UserId:
+            return "LDAP://" + server + "<SID=" + withoutAny("/>", account) + ">";
+        case Username::Canonical:
+        case Username::Account:
+        case Username::Display:
+        case Username::DomainSimple:
+        case Username::EnterpriseSimple:
+        case Username::Unknown:
+        case Username::Principal:
+        case Username::CanonicalExtended:
+        case Username::Service:
+            return domainPath(distinguishedName(m_target, form, account));
+    }
+    throw std::runtime_error("unsupported Username_t");
+}
+
+std::string CredentialActions::domainPath(const std::string& name) const {
+    const bool isServer = m_connectionType == ADConnectionType::Server;
+    return "LDAP://" + (isServer ? m_target + "/" : "") + name;
+}
+
+}  // namespace netactions

@@ -1,0 +1,110 @@
+#include "accounts/credential_actions.h"
+
+#include <gtest/gtest.h>
+
+#include "accounts/netscan_error.h"
+#include "host/accounts/accounts.h"
+#include "host/accounts/password.h"
+#include "host/accounts/testing.h"
+#include "host/files.h"
+#include "host/root.h"
+#include "log/testing.h"
+#include "text/strings.h"
+
+using netactions::ADConnectionType;
+using netactions::CredentialActions;
+using netactions::Username;
+using nlohmann::json;
+
+namespace {
+
+SecureBuffer password() {
+    char16_t text[] = u"new secret";
+    return SecureBuffer::fromBytes(text, sizeof text);
+}
+
+class CredentialActionsTest : public testing::Test {
+protected:
+    CredentialActionsTest() { useAccounts(m_machine, {{"svc", 1001}}); }
+
+    std::string hashOfService() {
+        return splitAny(*host::readFile(m_machine.path() + "system/etc/shadow"), ":")[1];
+    }
+
+    host::TestHost m_machine;
+    const tavlo::Capture m_log{tavlo::Category::NETSCAN};
+};
+
+TEST_F(CredentialActionsTest, setsAPasswordAndEndsALockOut) {
+    host::setAccountLocked("svc", true);
+    const CredentialActions actions("localhost", ADConnectionType::LocalMachine);
+    actions.rotateCredentialPassword(Username::Unknown, "svc", password());
+    EXPECT_TRUE(host::isPassword(u"new secret", hashOfService()));
+    EXPECT_FALSE(host::account(".", "svc")->flags & host::LockedOut);
+    EXPECT_TRUE(m_log.contains("Password Rotation svc AdsOpenObject WinNT://localhost/svc,user"));
+    EXPECT_FALSE(m_log.contains("new secret"));
+}
+
+TEST_F(CredentialActionsTest, countsAsDoneWhenOnlyTheLockOutStays) {
+    host::setAccountLocked("svc", true);
+    const CredentialActions actions("", ADConnectionType::LocalMachine);
+    const std::string lock = m_machine.path() + "accounts.json.lock";
+    unlink(lock.c_str());
+    ASSERT_EQ(mkdir(lock.c_str(), 0700), 0);
+    actions.rotateCredentialPassword(Username::Unknown, "svc", password());
+    EXPECT_TRUE(host::isPassword(u"new secret", hashOfService()));
+    EXPECT_TRUE(m_log.contains("Error occurred checking/resetting account lock state: 0x8007"));
+}
+
+TEST_F(CredentialActionsTest, reachesNoOtherObjectThanTheNamedOne) {
+    const CredentialActions actions("localhost", ADConnectionType::LocalMachine);
+    for (const char* name : {"x/svc", "svc,group", "nobody"}) {
+        try {
+            actions.rotateCredentialPassword(Username::Unknown, name, password());
+            ADD_FAILURE() << name;
+        } catch (const std::system_error& error) {
+            EXPECT_EQ(error.code().category(), netscan::netscanCategory()) << name;
+        }
+    }
+    EXPECT_EQ(hashOfService(), "x");
+}
+
+TEST_F(CredentialActionsTest, findsDomainAccountsByTheirNames) {
+    const json alice = {{"distinguishedName", "CN=Alice,DC=corp"},
+                        {"guid", "{0001}"},
+                        {"sid", "S-1-5-21-7"},
+                        {"account", "CORP\\alice"},
+                        {"principal", "alice@corp"},
+                        {"service", "HTTP"},
+                        {"locked", true}};
+    const std::string path = m_machine.path() + "directory.json";
+    const struct {
+        ADConnectionType type;
+        Username form;
+        const char* name;
+        const char* log;
+    } cases[] = {
+        {ADConnectionType::Server, Username::DistinguishedName, "CN=Alice,DC=corp",
+         "LDAP://dc1/CN=Alice,DC=corp"},
+        {ADConnectionType::Serverless, Username::DistinguishedName, "CN=Alice,DC=corp",
+         "LDAP://CN=Alice,DC=corp"},
+        {ADConnectionType::Server, Username::Guid, "{0001}", "LDAP://dc1/<GUID=0001>"},
+        {ADConnectionType::Server, Username::UserId, "S-1-5-21-7", "LDAP://dc1/<SID=S-1-5-21-7>"},
+        {ADConnectionType::Server, Username::Account, "CORP\\alice", "LDAP://dc1/CN=Alice"},
+        {ADConnectionType::Server, Username::Principal, "HTTP@corp", "spn: HTTP"},
+    };
+    for (const auto& [type, form, name, line] : cases) {
+        host::replaceFile(
+            path, json{{"domain", "CORP"}, {"servers", {"dc1"}}, {"objects", {alice}}}.dump());
+        CredentialActions("dc1", type).rotateCredentialPassword(form, name, password());
+        EXPECT_TRUE(m_log.contains(line)) << line;
+        const json object = json::parse(*host::readFile(path))["objects"][0];
+        EXPECT_TRUE(host::isPassword(u"new secret", object["password"])) << name;
+        EXPECT_EQ(object["locked"], false) << name;
+    }
+    EXPECT_THROW(CredentialActions("dc1", ADConnectionType::Server)
+                     .rotateCredentialPassword(Username(13), "x", password()),
+                 std::system_error);
+}
+
+}  // namespace

@@ -1,0 +1,49 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <optional>
+#include <string>
+#include <system_error>
+#include <utility>
+#include <vector>
+
+namespace netscan {
+
+struct MachineLocalUserInfo {
+    std::string name;
+    std::string comment;
+    std::string fullName;
+    std::string userId;        // "S-1-..."
+    uint32_t lastLogon = 0;    // seconds since 1970; 0: never
+    uint32_t passwordAge = 0;  // seconds
+    uint32_t flags = 0;        // host::AccountFlags
+    std::optional<std::vector<std::string>> localGroups;
+};
+
+// The accounts that people have on one machine.
+//
+//     MachineLocalUser(".").forEach([&](MachineLocalUserInfo&& user) { ...; return true; });
+class MachineLocalUser {
+public:
+    explicit MachineLocalUser(std::string machineName, bool includeLocalGroups = false)
+        : m_machine(std::move(machineName)), m_includeLocalGroups(includeLocalGroups) {}
+
+    using OnInfo = std::function<bool(MachineLocalUserInfo&&)>;
+    // What went wrong with one account; without it the enumeration just goes on.
+    using OnError = std::function<bool(std::system_error&&)>;
+
+    // Calls back on this thread, account by account, until a callback returns false; then it is
+    // false, too. When `isCanceled` turns true, the next account is the error OperationCanceled.
+    // Throws std::system_error when the accounts can't be listed.
+    bool forEach(const OnInfo& onInfo, const OnError& onError = {},
+                 const std::function<bool()>& isCanceled = {}) const;
+
+private:
+    MachineLocalUserInfo describe(const std::string& name) const;
+
+    const std::string m_machine;
+    const bool m_includeLocalGroups;
+};
+
+}  // namespace netscan

@@ -1,0 +1,47 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "host/error.h"
+
+// The local accounts of this machine. A server is this machine when it is named ".", "localhost" or
+// as the machine itself; others give OtherComputer.
+namespace host {
+
+enum AccountFlags : uint32_t {
+    Disabled = 0x2,
+    LockedOut = 0x10,
+    NormalAccount = 0x200,  // a person's; the others belong to the system
+};
+
+struct AccountEntry {
+    std::string name;
+    uint32_t flags;
+    uint32_t next;  // where a page begins that goes on behind this entry
+};
+
+struct AccountPage {
+    std::vector<AccountEntry> entries;
+    bool more;
+};
+
+Result<AccountPage> accounts(std::string_view server, uint32_t from, uint32_t count);
+
+struct Account {
+    std::string comment, fullName, userId;
+    uint32_t lastLogon;    // seconds since 1970; 0: never
+    uint32_t passwordAge;  // seconds
+    uint32_t flags;
+};
+
+Result<Account> account(std::string_view server, std::string_view name);  // UserUnknown
+Result<std::vector<std::string>> groupsOf(std::string_view server, std::string_view name);
+
+// Changes a local account as its administrator does. The password is UTF-16, up to its first NUL.
+ErrorCode setAccountPassword(std::string_view name, std::u16string_view password);
+ErrorCode setAccountLocked(std::string_view name, bool locked);
+
+}  // namespace host

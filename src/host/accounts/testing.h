@@ -1,0 +1,32 @@
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "host/testing.h"
+
+namespace host {
+
+// A number from 1000 up belongs to a person, a smaller one to the system. A password beginning with
+// "!" disables the account.
+struct TestAccount {
+    std::string name;
+    int uid;
+    std::string password = "x";
+};
+
+// Gives a test's machine these accounts instead of any others.
+inline void useAccounts(TestHost& machine, const std::vector<TestAccount>& accounts) {
+    std::string users, passwords, groups;
+    for (const auto& [name, uid, password] : accounts) {
+        const std::string id = std::to_string(uid);
+        users += name + ":x:" + id + ":" + id + "::/:/bin/sh\n";
+        passwords += name + ":" + password + ":19000:0:99999:7:::\n";
+        groups += name + ":x:" + id + ":\n";
+    }
+    machine.system("/etc/passwd", users);
+    machine.system("/etc/shadow", passwords);
+    machine.system("/etc/group", groups);
+}
+
+}  // namespace host
