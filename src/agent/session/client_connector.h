@@ -1,0 +1,52 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string>
+
+#include "config/caching_config_db.h"
+#include "config/config_db.h"
+
+// Decides when an agent connects to the appliance, looks for proxies again, or starts afresh.
+//
+// Thousands of agents share one appliance. Each connects on a grid of its own: the period follows
+// from how many agents there are and how many connections a second the appliance takes, the phase
+// is random. What was decided lies in a section of the store, so it holds after a restart.
+//
+// For one thread.
+class CClientConnector {
+public:
+    CClientConnector(AConfigDB& store, const std::string& section);
+
+    enum Decision { Wait = 0, Connect = 1, DetectProxy = 2, Respawn = 3 };
+    // What is due now. After Respawn there is nothing more to do.
+    Decision Decide();
+
+    struct Policy {
+        uint64_t clientCount;
+        uint64_t minReconnectDelay;
+        uint64_t connectionsPerSecond;  // that the appliance takes from all agents
+        uint64_t respawnInterval;       // minutes
+        uint64_t proxyDetectInterval;   // minutes
+        uint64_t nodesCount;
+    };
+    // Begins anew: the next decision is to connect.
+    void Configure(const Policy& policy);
+
+    // Connects less often for so long, at most an hour; each call within that time halves the rate
+    // again.
+    void SlowDown(unsigned seconds);
+
+private:
+    int64_t time(const char* key);
+    void setTime(const char* key, int64_t time);
+
+    int64_t CalcProxyDetectTimestamp();
+    int64_t CalcRespawnTimestamp();
+    void CalcReconnectTimestamp();
+
+    const std::unique_ptr<AConfigDB> m_section;
+    CachingConfigDB m_store;
+    int64_t m_respawnTimestamp = 0;  // 0: not known yet
+    bool m_respawnIssued = false;
+};

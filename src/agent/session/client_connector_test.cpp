@@ -1,0 +1,96 @@
+#include "agent/session/client_connector.h"
+
+#include <gtest/gtest.h>
+
+#include "config/ini_file_config_db.h"
+#include "host/clock.h"
+#include "host/testing.h"
+#include "runtime/clocks.h"
+
+namespace {
+
+using Policy = CClientConnector::Policy;
+
+class Connector : public testing::Test {
+protected:
+    Connector() { set("reconnect_epoch", 100); }
+
+    static void setNow(int64_t seconds) {
+        host::shiftClocks(
+            std::chrono::microseconds(seconds * 1'000'000 - clocks::wallMicroseconds()), {});
+    }
+    void set(const char* key, int64_t value) {
+        m_store.setValue(key, std::to_string(value), "Active");
+    }
+    int64_t get(const char* key) { return std::stoll(m_store.getValue(key, "0", "Active")); }
+    int64_t untilNext() {
+        CClientConnector connector(m_store, "Active");
+        EXPECT_EQ(connector.Decide(), CClientConnector::Connect);
+        const int64_t wait = get("reconnect_timestamp") - clocks::wallSeconds();
+        m_store.setValue("reconnect_timestamp", "", "Active");
+        return wait;
+    }
+
+    const host::TestHost m_machine;
+    CINIFileConfigDB m_store{m_machine.path() + "settings.ini"};
+};
+
+TEST_F(Connector, spreadsConnectionsOverAGrid) {
+    setNow(1'000'000'000);
+    EXPECT_EQ(untilNext(), 24);  // of 10000 / 300 = 33 seconds
+
+    const struct {
+        int count, rate, now, wait;
+    } cases[] = {
+        {1000, 300, 1'000'000'000, 3},
+        {500, 300, 1'000'000'000, 3},  // on the grid: a full period
+        {1'000'000, 100, 1'000'000'000, 3600 - (1'000'000'000 - 100) % 3600},
+    };
+    for (const auto& [count, rate, now, wait] : cases) {
+        set("client_count", count);
+        set("average_connections_per_second", rate);
+        setNow(now);
+        EXPECT_EQ(untilNext(), wait) << count;
+    }
+}
+
+TEST_F(Connector, connectsHalfAsOftenEachTimeItIsSlowedDown) {
+    setNow(1'000'000'000);
+    CClientConnector connector(m_store, "Active");
+    set("reconnect_epoch", 1'000'000'000);
+    const int64_t expected[] = {66, 133, 270, 555, 1111};
+    for (const int64_t period : expected) {
+        connector.SlowDown(5000);
+        EXPECT_EQ(get("reconnect_timestamp") - clocks::wallSeconds(), period);
+        EXPECT_EQ(get("slow_reconnect_end") - clocks::wallSeconds(), 3600);
+    }
+    for (int i = 0; i < 10; ++i)
+        connector.SlowDown(3600);
+    EXPECT_EQ(get("slow_reconnect_factor"), 512);
+
+    setNow(1'000'004'000);  // the slow-down is over
+    connector.SlowDown(60);
+    EXPECT_EQ(get("slow_reconnect_factor"), 2);
+}
+
+TEST_F(Connector, connectsAtOnceWhenConfigured) {
+    setNow(1'000'000'000);
+    CClientConnector connector(m_store, "Active");
+    connector.Configure({.clientCount = 0,
+                         .minReconnectDelay = 1,
+                         .connectionsPerSecond = ~uint64_t(0),
+                         .respawnInterval = 5,
+                         .proxyDetectInterval = 10,
+                         .nodesCount = 1});
+    EXPECT_EQ(get("client_count"), 1);
+    EXPECT_EQ(get("average_connections_per_second"), 2147483647);
+    EXPECT_EQ(connector.Decide(), CClientConnector::Connect);
+    EXPECT_EQ(connector.Decide(), CClientConnector::Wait);
+
+    setNow(1'000'000'900);
+    EXPECT_EQ(connector.Decide(), CClientConnector::DetectProxy);
+    EXPECT_EQ(connector.Decide(), CClientConnector::Respawn);
+    EXPECT_EQ(connector.Decide(), CClientConnector::Wait) << "the process is about to end";
+}
+
+}  // namespace
