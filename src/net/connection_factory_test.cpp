@@ -64,7 +64,7 @@ private:
 
 class FakeGUI : public ProxyGUI {
 public:
-    std::shared_ptr<ICredential> getCredentials(int) override {
+    std::shared_ptr<ICredential> getCredentials(const host::Wait&) override {
         ++questions;
         std::string text = password;
         return text.empty() ? nullptr

@@ -125,7 +125,7 @@ bool CConnectionFactory::proxyDetect(const Hosts& hosts, int timeoutSeconds, boo
     if (checkProxyOverride())
         return true;
     if (!inConsoleUser)
-        return proxyDetectPrivate(hosts, timeoutSeconds);
+        return proxyDetectPrivate(hosts, {std::chrono::seconds(timeoutSeconds)});
     if (m_protectionLevel == 'p' || m_protectionLevel == 'u') {
         LOG(SOCK_PROXY, ERROR) << "proxy detection requested to be done in the current console "
                                   "user, but the protection level is such that we will not be able "
@@ -175,7 +175,8 @@ void CConnectionFactory::main_hook(const CCmdLineArgs& args, ProxyGUI* gui) {
     try {
         CConnectionFactory factory(store, name, gui, level[0]);
         factory.setUIEnabled(isUIEnabled);
-        result = factory.proxyDetectPrivate(hosts, timeoutSeconds) ? "1" : "0";
+        result =
+            factory.proxyDetectPrivate(hosts, {std::chrono::seconds(timeoutSeconds)}) ? "1" : "0";
     } catch (const std::exception& error) {
         LOG(SOCK_PROXY, ERROR) << "Writing Exception Proxy Result -- " << error.what();
         result = error.what();
