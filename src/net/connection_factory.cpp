@@ -90,6 +90,8 @@ std::unique_ptr<CTCPSocket> CConnectionFactory::connectPrivateAllowAutoProxy(
     if (auto socket = connectPrivate(hosts, request, wait))
         return socket;
     LOG(SOCK_PROXY, DBG1) << "3 connect failed";
+    if (AThread::current().isStopRequested())
+        return nullptr;
     if (isFirstTime) {
         clearConnectionEvents(hosts);
         return nullptr;
@@ -146,7 +148,7 @@ std::unique_ptr<CTCPSocket> CConnectionFactory::connectPrivate(
 bool CConnectionFactory::isPromptDue(const RouteResults& results, bool isPing, int prompts,
                                      int maxPrompts) const {
     if (results.worked == 0 && !results.wantPassword.empty() && m_uiEnabled &&
-        prompts < maxPrompts && m_gui)
+        prompts < maxPrompts && m_gui && !AThread::current().isStopRequested())
         return true;
     const auto text = [](bool is) { return is ? "true" : "false"; };
     const CTCPSocket* const socket = results.socket.get();

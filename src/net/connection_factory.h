@@ -100,6 +100,8 @@ private:
 
     // Detection in this process. True once any route has worked since the factory was made.
     bool proxyDetectPrivate(const Hosts& hosts, const host::Wait& wait);
+    // The same in a process of the user at the console.
+    bool proxyDetectAsConsoleUser(const Hosts& hosts, int timeoutSeconds);
     // Enters the proxy that the machine's administrator prescribes. False: there is none.
     bool checkProxyOverride();
 
