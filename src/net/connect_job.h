@@ -28,7 +28,8 @@ public:
     virtual ~ConnectJob() = default;
 
     // Returns a ConnectResult or the number of a socket error. Each step that can block has the
-    // whole limit for itself; once the flag is set the job ends within a quarter second.
+    // whole limit for itself. The wait has a flag: once it is set the job ends within a quarter
+    // second.
     virtual int Connect(const host::Wait& wait) = 0;
 
     std::unique_ptr<CTCPSocket> takeSocket() { return std::move(m_socket); }

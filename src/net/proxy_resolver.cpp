@@ -14,8 +14,8 @@ namespace net {
 namespace {
 
 enum : host::ErrorCode {
-    TimedOut = 12002,
-    LogonWanted = 12015,
+    TimedOut = host::Error::RequestTimedOut,
+    LogonWanted = host::Error::LogonRequired,
     NotFetched = 12167,
 };
 
