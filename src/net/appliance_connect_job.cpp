@@ -4,12 +4,33 @@
 #include <optional>
 
 #include "config/site_settings.h"
+#include "net/connector.h"
+#include "net/socket_watch.h"
 #include "runtime/clocks.h"
 #include "socket/http_request.h"
+#include "socket/tls_socket.h"
 
 namespace {
 
 constexpr int answerTimeout = 30000;  // ms
+
+// Null for proxies that we can't talk to.
+auto connectorFor(net::ProxyServer::Scheme scheme) -> decltype(&net::connectDirectly) {
+    switch (scheme) {
+        case net::ProxyServer::Direct:
+            return net::connectDirectly;
+        case net::ProxyServer::Http:
+            return net::connectThroughHttp;
+        case net::ProxyServer::Socks4:
+            return net::connectThroughSocks;
+        case net::ProxyServer::Socks5:
+            LOG(SOCK_PROXY, ERROR) << "SOCKSv5 is not supported";
+            return nullptr;
+        default:
+            LOG(SOCK_PROXY, ERROR) << "Invalid/unupported proxy scheme: " << int(scheme);
+            return nullptr;
+    }
+}
 
 // The answer with its headers. None when it doesn't come in time.
 std::optional<CHTTPResponse> ask(CTCPSocket& socket, CHTTPRequest& request,
@@ -34,13 +55,15 @@ bool isTooBusy(unsigned status) {
 
 }  // namespace
 
-int ApplianceConnectJob::Connect(int timeoutMs, const AbortFlag& abort) {
+int ApplianceConnectJob::Connect(const host::Wait& wait) {
     TRACE(SOCK_PROXY, DBG2, "ApplianceConnectJob::Connect");
-    int result = ProxyConnectJob::Connect(timeoutMs, abort);
+    int result = openTunnel(wait);
+    if (result == net::Connected && m_request.useTLS)
+        result = startTLS(wait);
     if (result != net::Connected || m_request.purpose == Plain)
         return result;
     try {
-        result = m_request.purpose == Upgrade ? upgrade(abort) : ping(abort);
+        result = m_request.purpose == Upgrade ? upgrade(*wait.abort) : ping(*wait.abort);
     } catch (const std::exception& error) {
         LOG(SOCK_PROXY, ERROR) << "Error while selecting application: " << error.what();
         result = m_request.purpose == Upgrade ? net::HandshakeFailed : net::PingFailed;
@@ -50,8 +73,49 @@ int ApplianceConnectJob::Connect(int timeoutMs, const AbortFlag& abort) {
     return result;
 }
 
+int ApplianceConnectJob::openTunnel(const host::Wait& wait) {
+    TRACE(SOCK_PROXY, DBG2, "net::ProxyConnectJob::Connect");
+    const auto connect = connectorFor(m_route.proxy.scheme);
+    if (!connect)
+        return net::NoConnector;
+    LOG(SOCK_PROXY, DBG1) << "Connecting to " << m_route.destination.ToString() << " via "
+                          << m_route.proxy.ToURI();
+    net::Tunnel tunnel;
+    try {
+        tunnel = connect(m_route, wait);
+    } catch (const std::exception& error) {
+        LOG(SOCK_PROXY, ERROR) << "Exception while connecting: " << error.what();
+    }
+    const bool isCancelled = wait.abort && *wait.abort;
+    if (tunnel.socket && !isCancelled) {
+        m_socket = std::move(tunnel.socket);
+        return net::Connected;
+    }
+    if (tunnel.authRequired)
+        return net::AuthRequired;
+    if (isCancelled)
+        return net::Cancelled;
+    return tunnel.error ? tunnel.error : int(net::Failed);
+}
+
+int ApplianceConnectJob::startTLS(const host::Wait& wait) {
+    const SocketWatch watch(*m_socket, int(wait.limit.count()), *wait.abort);
+    const std::unique_ptr<CTCPSocket> plain = std::move(m_socket);
+    auto secure = std::make_unique<CTCPSSLClientSocket>();
+    try {
+        secure->adoptConnection(*plain);
+    } catch (const std::exception& error) {
+        LOG(SOCK_PROXY, ERROR) << "Error while performing SSL handshake: " << error.what();
+        return net::TLSFailed;
+    }
+    if (!secure->isVerified())
+        return net::NotVerified;
+    m_socket = std::move(secure);
+    return net::Connected;
+}
+
 int ApplianceConnectJob::upgrade(const AbortFlag& abort) {
-    CHTTPRequest request(route().destination.host(), CHTTPRequest::Get11, "/ns");
+    CHTTPRequest request(m_route.destination.host(), CHTTPRequest::Get11, "/ns");
     request.setHeader("Connection", "upgrade");
     request.setHeader("Upgrade", m_request.protocol);
     const auto response = ask(*m_socket, request, abort);
@@ -71,7 +135,7 @@ int ApplianceConnectJob::upgrade(const AbortFlag& abort) {
 int ApplianceConnectJob::ping(const AbortFlag& abort) {
     LOG(SOCK_PROXY, DBG1) << "pingpong test";
     const std::string id = std::to_string(std::rand() % 1000000);
-    CHTTPRequest request(route().destination.host(), CHTTPRequest::Head11, "/np");
+    CHTTPRequest request(m_route.destination.host(), CHTTPRequest::Head11, "/np");
     request.setHeader("Connection", "close");
     request.setHeader("X-Request-Id", id);
     const auto response = ask(*m_socket, request, abort);

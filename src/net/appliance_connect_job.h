@@ -3,9 +3,12 @@
 #include <string>
 
 #include "net/connect_job.h"
+#include "net/proxy_candidate.h"
 
-// Connects to the appliance over one route and finds out whether it is there.
-class ApplianceConnectJob : public net::ProxyConnectJob {
+// Connects to the appliance over one route, in up to three steps: a TCP connection to it, through
+// the proxy if the route has one; TLS on top of that; and the question whether the appliance is
+// there. It says nothing to a peer that can't prove to be the destination.
+class ApplianceConnectJob : public net::ConnectJob {
 public:
     enum Purpose {
         Plain,    // nothing is sent: the socket is for the caller's own requests
@@ -19,13 +22,18 @@ public:
     };
 
     ApplianceConnectJob(ProxyCandidate route, Request request)
-        : ProxyConnectJob(std::move(route), request.useTLS), m_request(std::move(request)) {}
+        : m_route(std::move(route)), m_request(std::move(request)) {}
 
-    int Connect(int timeoutMs, const AbortFlag& abort) override;
+    int Connect(const host::Wait& wait) override;
+
+    const ProxyCandidate& route() const { return m_route; }
 
 private:
+    int openTunnel(const host::Wait& wait);
+    int startTLS(const host::Wait& wait);
     int upgrade(const AbortFlag& abort);
     int ping(const AbortFlag& abort);
 
+    const ProxyCandidate m_route;
     const Request m_request;
 };

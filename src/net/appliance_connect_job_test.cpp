@@ -53,7 +53,7 @@ protected:
 TEST_F(Appliance, leavesTheNextProtocolsFirstByteToTheCaller) {
     peers::Server server(answering("HTTP/1.1 101 Switching Protocols\r\n\r\nthin"));
     Job job = make(server, Job::Upgrade);
-    ASSERT_EQ(job.Connect(5000, m_abort), net::Connected);
+    ASSERT_EQ(job.Connect({5s, &m_abort}), net::Connected);
     EXPECT_EQ(m_request,
               "GET /ns HTTP/1.1\nConnection: upgrade\nhost: localhost\nUpgrade: greeting\n"
               "X-Ns-Company: acme\n");
@@ -85,7 +85,7 @@ TEST_F(Appliance, judgesTheAnswer) {
     for (const auto& test : cases) {
         peers::Server server(answering(test.answer));
         Job job = make(server, test.purpose);
-        EXPECT_EQ(job.Connect(5000, m_abort), test.result) << test.answer;
+        EXPECT_EQ(job.Connect({5s, &m_abort}), test.result) << test.answer;
         EXPECT_FALSE(job.takeSocket());
     }
 }
@@ -98,7 +98,7 @@ TEST_F(Appliance, givesUpWhenNoAnswerComes) {
             std::this_thread::sleep_for(500ms);
             host::shiftClocks(0s, 31s);
         });
-        EXPECT_EQ(job.Connect(60000, m_abort), net::HandshakeFailed);
+        EXPECT_EQ(job.Connect({1min, &m_abort}), net::HandshakeFailed);
         clock.join();
     }
 }
@@ -107,7 +107,7 @@ TEST_F(Appliance, saysNothingToSomebodyElse) {
     m_certificates.make("other", "/CN=Other", {"subjectAltName=DNS:other.example"}, "root");
     {
         peers::Server server(answering("HTTP/1.1 101 Switching Protocols\r\n\r\n", "other"));
-        EXPECT_EQ(make(server, Job::Upgrade).Connect(5000, m_abort), net::NotVerified);
+        EXPECT_EQ(make(server, Job::Upgrade).Connect({5s, &m_abort}), net::NotVerified);
     }
     EXPECT_EQ(m_request, "");
 }
@@ -115,8 +115,8 @@ TEST_F(Appliance, saysNothingToSomebodyElse) {
 TEST_F(Appliance, endsWhenTheTLSHandshakeDoesNot) {
     const AbortFlag cancelled = true;
     peers::Server server(peers::stall);
-    EXPECT_EQ(make(server, Job::Plain).Connect(300, m_abort), net::TLSFailed);
-    EXPECT_EQ(make(server, Job::Plain).Connect(60000, cancelled), net::Cancelled);
+    EXPECT_EQ(make(server, Job::Plain).Connect({300ms, &m_abort}), net::TLSFailed);
+    EXPECT_EQ(make(server, Job::Plain).Connect({1min, &cancelled}), net::Cancelled);
 }
 
 }  // namespace

@@ -2,8 +2,8 @@
 
 #include <memory>
 
-#include "net/connector.h"
-#include "net/proxy_candidate.h"
+#include "host/wait.h"
+#include "socket/tcp_socket.h"
 
 namespace net {
 
@@ -21,38 +21,21 @@ enum ConnectResult : int {
     SlowDown = 303,  // the appliance has too much to do
 };
 
-// One attempt to open a connection over one route. It runs once, on the thread that calls
-// Connect(); to try many routes give them to a ThreadedConnector.
+// One attempt to open a connection. It runs once, on the thread that calls Connect(); to make many
+// attempts give them to a ThreadedConnector.
 class ConnectJob {
 public:
     virtual ~ConnectJob() = default;
 
-    // Returns a ConnectResult or the number of a socket error. The time-out holds for each step
-    // that can block; once the flag is set it ends within a quarter second.
-    virtual int Connect(int timeoutMs, const AbortFlag& abort) = 0;
+    // Returns a ConnectResult or the number of a socket error. Each step that can block has the
+    // whole limit for itself. The wait has a flag: once it is set the job ends within a quarter
+    // second.
+    virtual int Connect(const host::Wait& wait) = 0;
 
     std::unique_ptr<CTCPSocket> takeSocket() { return std::move(m_socket); }
 
 protected:
     std::unique_ptr<CTCPSocket> m_socket;
-};
-
-// Connects to a destination as the route says, and puts TLS on top if asked to. It doesn't talk to
-// a peer that can't prove to be the destination.
-class ProxyConnectJob : public ConnectJob {
-public:
-    explicit ProxyConnectJob(ProxyCandidate route, bool useTLS = true);
-
-    int Connect(int timeoutMs, const AbortFlag& abort) override;
-
-    const ProxyCandidate& route() const { return m_route; }
-
-private:
-    int startTLS(int timeoutMs, const AbortFlag& abort);
-
-    const ProxyCandidate m_route;
-    const bool m_useTLS;
-    const std::unique_ptr<AProxy> m_connector;  // none for proxies that we can't talk to
 };
 
 }  // namespace net

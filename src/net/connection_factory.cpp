@@ -7,6 +7,7 @@
 #include "net/route_runner.h"
 #include "platform/environment.h"
 #include "runtime/clocks.h"
+#include "runtime/thread.h"
 #include "security/secure_text.h"
 #include "security/username_password_credential.h"
 #include "text/escaped_text.h"
@@ -72,9 +73,9 @@ std::unique_ptr<CTCPSocket> CConnectionFactory::connectPrivateAllowAutoProxy(
     const Hosts& hosts, const ApplianceConnectJob::Request& request, int timeoutSeconds) {
     TRACE(SOCK_PROXY, DBG1, "CConnectionFactory::connectPrivateAllowAutoProxy");
     constexpr int64_t aDay = 86400;
-    constexpr int maxPrompts = 1;
+    const host::Wait wait{std::chrono::seconds(timeoutSeconds)};
     if (!m_allowAutoProxy)
-        return connectPrivate(hosts, request, maxPrompts, timeoutSeconds);
+        return connectPrivate(hosts, request, wait);
 
     const int64_t last = connectionEventTime(hosts, ProxyDetect);
     const bool isFirstTime = last <= 0;
@@ -86,9 +87,11 @@ std::unique_ptr<CTCPSocket> CConnectionFactory::connectPrivateAllowAutoProxy(
             return nullptr;
         }
     }
-    if (auto socket = connectPrivate(hosts, request, maxPrompts, timeoutSeconds))
+    if (auto socket = connectPrivate(hosts, request, wait))
         return socket;
     LOG(SOCK_PROXY, DBG1) << "3 connect failed";
+    if (AThread::current().isStopRequested())
+        return nullptr;
     if (isFirstTime) {
         clearConnectionEvents(hosts);
         return nullptr;
@@ -100,21 +103,17 @@ std::unique_ptr<CTCPSocket> CConnectionFactory::connectPrivateAllowAutoProxy(
     LOG(SOCK_PROXY, DBG1) << "4 re-detecting proxy because it's been more than 24 hours [" << now
                           << " - " << last << "]";
     if (proxyDetect(hosts, timeoutSeconds, false))
-        return connectPrivate(hosts, request, maxPrompts, timeoutSeconds);
+        return connectPrivate(hosts, request, wait);
     LOG(SOCK_PROXY, DBG1) << "5 proxy detect failed";
     return nullptr;
 }
 
 std::unique_ptr<CTCPSocket> CConnectionFactory::connectPrivate(
-    const Hosts& hosts, const ApplianceConnectJob::Request& request, int maxPrompts,
-    int timeoutSeconds) {
+    const Hosts& hosts, const ApplianceConnectJob::Request& request, const host::Wait& wait) {
     TRACE(SOCK_PROXY, DBG1, "CConnectionFactory::connectPrivate");
-    std::vector<HostPortPair> destinations;
-    for (const std::string& host : hosts) {
-        if (auto destination = net::parseHostPortPair(host))
-            destinations.push_back(std::move(*destination));
-    }
+    const std::vector<HostPortPair> destinations = destinationsOf(hosts);
     const bool isPing = request.purpose == ApplianceConnectJob::Ping;
+    const int maxPrompts = isPing ? 3 : 1;
     ProxyConfigDB store = proxies();
     m_slowDown = false;
     GatheredRoutes gathered = isPing
@@ -123,16 +122,16 @@ std::unique_ptr<CTCPSocket> CConnectionFactory::connectPrivate(
 
     RouteResults results;
     try {
-        results = tryRoutes(gathered, destinations, request, store, timeoutSeconds);
+        results = tryRoutes(gathered, destinations, request, store, wait);
         for (int prompts = 0; isPromptDue(results, isPing, prompts, maxPrompts); ++prompts) {
-            const auto credential = askForCredential(prompts, timeoutSeconds);
+            const auto credential = askForCredential(prompts, wait);
             if (!credential)
                 break;
             gathered.routes = std::move(results.wantPassword);
             gathered.pacUrls.clear();
             for (ProxyCandidate& route : gathered.routes)
                 route.credential = credential;
-            results = tryRoutes(gathered, destinations, request, store, timeoutSeconds);
+            results = tryRoutes(gathered, destinations, request, store, wait);
         }
     } catch (...) {
         recordConnectionEvent(hosts, ConnectFailure);
@@ -149,7 +148,7 @@ std::unique_ptr<CTCPSocket> CConnectionFactory::connectPrivate(
 bool CConnectionFactory::isPromptDue(const RouteResults& results, bool isPing, int prompts,
                                      int maxPrompts) const {
     if (results.worked == 0 && !results.wantPassword.empty() && m_uiEnabled &&
-        prompts < maxPrompts && m_gui)
+        prompts < maxPrompts && m_gui && !AThread::current().isStopRequested())
         return true;
     const auto text = [](bool is) { return is ? "true" : "false"; };
     const CTCPSocket* const socket = results.socket.get();
@@ -166,18 +165,19 @@ bool CConnectionFactory::isPromptDue(const RouteResults& results, bool isPing, i
     return false;
 }
 
-std::shared_ptr<ICredential> CConnectionFactory::askForCredential(int prompts, int timeoutSeconds) {
+std::shared_ptr<ICredential> CConnectionFactory::askForCredential(int prompts,
+                                                                  const host::Wait& wait) {
     eventProxyCredentialsPrompt.emit();
     LOG(SOCK_PROXY, DBG1) << "showing proxy credentials prompt (" << prompts << "'th time)";
-    auto credential = m_gui->getCredentials(timeoutSeconds);
+    auto credential = m_gui->getCredentials({wait.limit, &AThread::current().stopFlag()});
     LOG(SOCK_PROXY, DBG1) << "proxy credentials prompt "
                           << (credential ? "completed" : "cancelled");
     return credential;
 }
 
-bool CConnectionFactory::proxyDetectPrivate(const Hosts& hosts, int timeoutSeconds) {
+bool CConnectionFactory::proxyDetectPrivate(const Hosts& hosts, const host::Wait& wait) {
     TRACE(NONE, DBG1, "CConnectionFactory::proxyDetectPrivate");
-    connectPrivate(hosts, {ApplianceConnectJob::Ping}, 3, timeoutSeconds);
+    connectPrivate(hosts, {ApplianceConnectJob::Ping}, wait);
     return m_routeWorked;
 }
 
@@ -198,6 +198,15 @@ void CConnectionFactory::migrateDeployTimeProxyCredentials(const ManualProxyInfo
     proxies().Add({}, ProxyConfigDB::GlobalManual,
                   {info.proxy, std::make_shared<UsernamePasswordCredential>(toWide(info.username),
                                                                             std::move(password))});
+}
+
+std::vector<HostPortPair> CConnectionFactory::destinationsOf(const Hosts& hosts) {
+    std::vector<HostPortPair> destinations;
+    for (const std::string& host : hosts) {
+        if (auto destination = net::parseHostPortPair(host))
+            destinations.push_back(std::move(*destination));
+    }
+    return destinations;
 }
 
 std::string CConnectionFactory::connectionEventsSection(const Hosts& hosts) {

@@ -28,6 +28,15 @@ struct ConnectionSettings {
 // Hosts are texts like "example.com:443"; others are skipped. A call blocks its thread until there
 // is a connection, every route has failed or time is up. Any thread may call, also several at a
 // time.
+//
+// How a connection comes about, by files:
+//
+//     connection_factory      when to look for proxies, and whom to ask for their passwords
+//     proxy_config_db         the routes known by now, and what each attempt teaches
+//     proxy_gathering         for a search: those that the machine, its users and scripts name
+//     route_runner            tries them on the threads of a threaded_connector
+//     appliance_connect_job   one route: a tunnel, TLS, and a word with the appliance
+//     connector               the tunnel, directly or through a proxy
 class CConnectionFactory {
 public:
     using Hosts = std::vector<std::string>;
@@ -71,6 +80,9 @@ public:
 private:
     enum Event { ProxyDetect, ConnectSuccess, ConnectFailure };
 
+    // Those that can be read.
+    static std::vector<net::HostPortPair> destinationsOf(const Hosts& hosts);
+
     // When something last happened with these hosts, in seconds since 1970. 0: never.
     static std::string connectionEventsSection(const Hosts& hosts);
     void recordConnectionEvent(const Hosts& hosts, Event event);
@@ -82,12 +94,14 @@ private:
         const Hosts& hosts, const ApplianceConnectJob::Request& request, int timeoutSeconds);
     std::unique_ptr<CTCPSocket> connectPrivate(const Hosts& hosts,
                                                const ApplianceConnectJob::Request& request,
-                                               int maxPrompts, int timeoutSeconds);
+                                               const host::Wait& wait);
     bool isPromptDue(const RouteResults& results, bool isPing, int prompts, int maxPrompts) const;
-    std::shared_ptr<ICredential> askForCredential(int prompts, int timeoutSeconds);
+    std::shared_ptr<ICredential> askForCredential(int prompts, const host::Wait& wait);
 
     // Detection in this process. True once any route has worked since the factory was made.
-    bool proxyDetectPrivate(const Hosts& hosts, int timeoutSeconds);
+    bool proxyDetectPrivate(const Hosts& hosts, const host::Wait& wait);
+    // The same in a process of the user at the console.
+    bool proxyDetectAsConsoleUser(const Hosts& hosts, int timeoutSeconds);
     // Enters the proxy that the machine's administrator prescribes. False: there is none.
     bool checkProxyOverride();
 

@@ -12,6 +12,7 @@
 #include "peers/server.h"
 #include "platform/base64.h"
 #include "runtime/clocks.h"
+#include "runtime/thread.h"
 #include "security/secure_text.h"
 #include "security/username_password_credential.h"
 #include "text/escaped_text.h"
@@ -64,7 +65,7 @@ private:
 
 class FakeGUI : public ProxyGUI {
 public:
-    std::shared_ptr<ICredential> getCredentials(int) override {
+    std::shared_ptr<ICredential> getCredentials(const host::Wait&) override {
         ++questions;
         std::string text = password;
         return text.empty() ? nullptr
@@ -224,12 +225,28 @@ TEST_F(Factory, asksOnceForTheProxysPassword) {
     }
 }
 
+TEST_F(Factory, asksNobodyAndSearchesNothingWhenItIsToStop) {
+    CThread thread;
+    peers::Server proxy([](CTCPSocket& client) {
+        peers::readHead(client);
+        peers::send(client, "HTTP/1.1 407 Who?\r\nProxy-Authenticate: Basic\r\n\r\n");
+    });
+    peers::Server appliance([&](CTCPSocket& client) {
+        thread.requestStop();
+        peers::stall(client);
+    });
+    setProxy("127.0.0.1:" + std::to_string(proxy.port()));
+    const std::string host = "localhost:" + std::to_string(appliance.port());
+    const std::string section = "Proxy\\ConnectionEvents\\" + host;
+    m_store.setValue("proxyDetect", "1", section);
+    m_factory.setAllowAutoProxy(true);
+    thread.start([&] { EXPECT_FALSE(m_factory.connectApp({host}, protocol, {.timeout = 100})); });
+    thread.wait();
+    EXPECT_EQ(m_gui.questions, 0);
+    EXPECT_EQ(m_store.getValue("proxyDetect", {}, section), "1");
+}
+
 TEST_F(Factory, looksForProxiesBeforeTheFirstTimeAndOnceADay) {
-    // With a proxy that is prescribed there is nothing to search.
-    CRegistryConfigDB prescribed(host::Hive::LocalMachine, "Software\\Kestrim\\proxy",
-                                 CRegistryConfigDB::Writable);
-    prescribed.setValue("host", "127.0.0.1");
-    prescribed.setValue("port", "1");
     m_factory.setAllowAutoProxy(true);
 
     const std::string section = "Proxy\\ConnectionEvents\\a.invalid:1;b.invalid:1";
@@ -242,6 +259,14 @@ TEST_F(Factory, looksForProxiesBeforeTheFirstTimeAndOnceADay) {
     };
     connect();
     EXPECT_EQ(lastDetection(), 0);  // so that the next time is the first again
+
+    // With a proxy that is prescribed there is nothing to search.
+    CRegistryConfigDB prescribed(host::Hive::LocalMachine, "Software\\Kestrim\\proxy",
+                                 CRegistryConfigDB::Writable);
+    prescribed.setValue("host", "127.0.0.1");
+    prescribed.setValue("port", "1");
+    connect();
+    EXPECT_EQ(lastDetection(), 0);
 
     const int64_t now = clocks::wallSeconds();
     const struct {

@@ -2,15 +2,13 @@
 
 #include <netinet/in.h>
 
-#include <cstring>
+#include <boost/endian/conversion.hpp>
 #include <optional>
 
 #include "host/socket_error.h"
 #include "net/socket_watch.h"
 
-using net::AddressList;
-using net::HostPortPair;
-
+namespace net {
 namespace {
 
 constexpr size_t longestSocksName = 490;
@@ -24,7 +22,7 @@ std::optional<in_addr> findIPv4(const std::string& host) {
         LOG(SOCK_PROXY, DBG1) << "No addresses found; falling back to v4a.";
         return {};
     }
-    const net::SocketAddress& first = found.addresses.front();
+    const SocketAddress& first = found.addresses.front();
     if (first.family() != AF_INET) {
         LOG(SOCK_PROXY, DBG1) << "Non IPv4 address found first; falling back to v4a.";
         return {};
@@ -33,7 +31,8 @@ std::optional<in_addr> findIPv4(const std::string& host) {
 }
 
 std::string socksRequest(const HostPortPair& destination) {
-    std::string request = {4, 1, char(destination.port() >> 8), char(destination.port())};
+    std::string request = {4, 1, 0, 0};
+    boost::endian::store_big_u16(reinterpret_cast<unsigned char*>(&request[2]), destination.port());
     if (const auto address = findIPv4(destination.host()))
         return request.append(reinterpret_cast<const char*>(&*address), 4) + '\0';
     // An address that can't exist: a name follows the empty user.
@@ -66,49 +65,55 @@ bool negotiateSocks(CTCPSocket& socket, const std::string& request, int& error) 
 
 }  // namespace
 
-std::unique_ptr<CTCPSocket> CProxyDirect::connect(const HostPortPair& destination,
-                                                  const HostPortPair&, int timeoutMs,
-                                                  const AbortFlag& abort) {
-    auto socket = std::make_unique<CTCPSocket>();
+FirstStep connectTo(const HostPortPair& server, const host::Wait& wait) {
+    FirstStep step{std::make_unique<CTCPSocket>()};
     try {
-        if (socket->connect(destination.host(), destination.port(), timeoutMs, &abort)) {
-            LOG(SOCK_PROXY, INFO) << "DIRECT: Connected to [" << destination.host() << ":"
-                                  << destination.port() << "]";
-            return socket;
-        }
-        m_lastError = host::lastSocketError();
+        if (step.socket->connect(server.host(), server.port(), int(wait.limit.count()), wait.abort))
+            return step;
+        step.error = host::lastSocketError();
     } catch (const std::exception& error) {
-        LOG(SOCK_PROXY, ERROR) << "DIRECT: exception connecting to proxy '" << error.what() << "'";
+        step.exception = error.what();
     }
-    LOG(SOCK_PROXY, ERROR) << "DIRECT: error connecting " << m_lastError;
-    return nullptr;
+    step.socket.reset();
+    return step;
 }
 
-std::unique_ptr<CTCPSocket> CProxySOCKS::connect(const HostPortPair& destination,
-                                                 const HostPortPair& proxy, int timeoutMs,
-                                                 const AbortFlag& abort) {
+Tunnel connectDirectly(const ProxyCandidate& route, const host::Wait& wait) {
+    const HostPortPair& destination = route.destination;
+    FirstStep first = connectTo(destination, wait);
+    if (!first.exception.empty())
+        LOG(SOCK_PROXY, ERROR) << "DIRECT: exception connecting to proxy '" << first.exception
+                               << "'";
+    if (first.socket)
+        LOG(SOCK_PROXY, INFO) << "DIRECT: Connected to [" << destination.host() << ":"
+                              << destination.port() << "]";
+    else
+        LOG(SOCK_PROXY, ERROR) << "DIRECT: error connecting " << first.error;
+    return {std::move(first.socket), first.error};
+}
+
+Tunnel connectThroughSocks(const ProxyCandidate& route, const host::Wait& wait) {
+    const HostPortPair& destination = route.destination;
     if (destination.host().size() > longestSocksName) {
         LOG(SOCK_PROXY, ERROR) << "SOCKS: host name too long";
-        return nullptr;
+        return {};
     }
-    auto socket = std::make_unique<CTCPSocket>();
-    bool isConnected = false;
-    try {
-        isConnected = socket->connect(proxy.host(), proxy.port(), timeoutMs, &abort);
-        if (!isConnected)
-            m_lastError = host::lastSocketError();
-    } catch (const std::exception& error) {
-        LOG(SOCK_PROXY, ERROR) << "SOCKS: exception connecting to proxy '" << error.what() << "'";
-    }
-    if (!isConnected) {
-        LOG(SOCK_PROXY, ERROR) << "SOCKS: error connecting to proxy " << m_lastError;
-        return nullptr;
+    FirstStep first = connectTo(route.proxy.hostPort, wait);
+    if (!first.exception.empty())
+        LOG(SOCK_PROXY, ERROR) << "SOCKS: exception connecting to proxy '" << first.exception
+                               << "'";
+    if (!first.socket) {
+        LOG(SOCK_PROXY, ERROR) << "SOCKS: error connecting to proxy " << first.error;
+        return {nullptr, first.error};
     }
 
     const std::string request = socksRequest(destination);
-    const SocketWatch watch(*socket, timeoutMs, abort);
-    if (!negotiateSocks(*socket, request, m_lastError))
-        return nullptr;
-    socket->setTargetHost(destination.host(), destination.port());
-    return socket;
+    const SocketWatch watch(*first.socket, int(wait.limit.count()), *wait.abort);
+    int error = 0;
+    if (!negotiateSocks(*first.socket, request, error))
+        return {nullptr, error};
+    first.socket->setTargetHost(destination.host(), destination.port());
+    return {std::move(first.socket)};
 }
+
+}  // namespace net

@@ -1,53 +1,35 @@
 #pragma once
 
 #include <memory>
+#include <string>
 
-#include "security/credential.h"
-#include "socket/host_port_pair.h"
+#include "host/wait.h"
+#include "net/proxy_candidate.h"
 #include "socket/tcp_socket.h"
 
-// Opens a TCP connection to a destination in one particular way: directly, or through the kind of
-// proxy that the derived class knows to talk to.
-//
-// It serves one job on one thread. connect() blocks for about the time-out at most, and returns
-// within a quarter second after the flag was set. After a failure ask lastError() and
-// authRequired().
-class AProxy {
-public:
-    virtual ~AProxy() = default;
+namespace net {
 
-    // Null when it failed. The socket's target is the destination.
-    virtual std::unique_ptr<CTCPSocket> connect(const net::HostPortPair& destination,
-                                                const net::HostPortPair& proxy, int timeoutMs,
-                                                const AbortFlag& abort) = 0;
-
-    int lastError() const { return m_lastError; }         // of the socket; 0: it was something else
-    bool authRequired() const { return m_authRequired; }  // the proxy wants to know who we are
-
-    const std::shared_ptr<ICredential>& credential() const { return m_credential; }
-    void setCredential(std::shared_ptr<ICredential> credential) {
-        m_credential = std::move(credential);
-    }
-
-protected:
-    int m_lastError = 0;
-    bool m_authRequired = false;
-
-private:
-    std::shared_ptr<ICredential> m_credential;
+// A TCP connection that leads to a route's destination.
+struct Tunnel {
+    std::unique_ptr<CTCPSocket> socket;  // its target is the destination; null when it failed
+    int error = 0;                       // of the socket; 0: it was something else
+    bool authRequired = false;           // the proxy wants to know who we are
 };
 
-class CProxyDirect : public AProxy {
-public:
-    std::unique_ptr<CTCPSocket> connect(const net::HostPortPair& destination,
-                                        const net::HostPortPair& proxy, int timeoutMs,
-                                        const AbortFlag& abort) override;
-};
-
+// One for each kind of proxy. Each step that can block has the whole limit for itself, and once the
+// flag is set they return within a quarter second.
+Tunnel connectDirectly(const ProxyCandidate& route, const host::Wait& wait);
 // SOCKS 4. Names without an IPv4 address here are left to the proxy (SOCKS 4a).
-class CProxySOCKS : public AProxy {
-public:
-    std::unique_ptr<CTCPSocket> connect(const net::HostPortPair& destination,
-                                        const net::HostPortPair& proxy, int timeoutMs,
-                                        const AbortFlag& abort) override;
+Tunnel connectThroughSocks(const ProxyCandidate& route, const host::Wait& wait);
+// CONNECT. Logs on when the proxy asks for it.
+Tunnel connectThroughHttp(const ProxyCandidate& route, const host::Wait& wait);
+
+// What all of them begin with: a connection to the first server on the way.
+struct FirstStep {
+    std::unique_ptr<CTCPSocket> socket;  // null when it failed
+    int error = 0;
+    std::string exception = {};  // what was thrown, if anything
 };
+FirstStep connectTo(const HostPortPair& server, const host::Wait& wait);
+
+}  // namespace net

@@ -6,8 +6,10 @@
 #include "log/config.h"
 #include "peers/server.h"
 
+using namespace std::chrono_literals;
 using namespace std::string_literals;
 
+namespace net {
 namespace {
 
 constexpr uint16_t port = 0x1234;
@@ -16,14 +18,15 @@ class Socks : public testing::Test {
 protected:
     // What the proxy hears while it gives the answer.
     std::unique_ptr<CTCPSocket> connect(const std::string& host, const std::string& answer,
-                                        int timeoutMs = 5000) {
+                                        std::chrono::milliseconds timeout = 5s) {
         m_server.emplace([this, answer](CTCPSocket& client) {
             peers::send(client, answer);
             if (answer.size() < 8 && !answer.empty())
                 return;
             m_heard = peers::readAll(client);
         });
-        return m_proxy.connect({host, port}, {"127.0.0.1", m_server->port()}, timeoutMs, m_abort);
+        const ProxyServer proxy{ProxyServer::Socks4, {"127.0.0.1", m_server->port()}};
+        return connectThroughSocks({proxy, {host, port}, nullptr}, {timeout, &m_abort}).socket;
     }
     std::string heard() {
         m_server.reset();
@@ -32,8 +35,7 @@ protected:
 
     host::TestHost m_machine;
     const tavlo::Capture m_log{tavlo::Category::SOCK_PROXY};
-    CProxySOCKS m_proxy;
-    AbortFlag m_abort = false;
+    const AbortFlag m_abort = false;
 
 private:
     std::string m_heard;
@@ -55,7 +57,7 @@ TEST_F(Socks, asksForAnAddressOrAName) {
     socket.reset();
     EXPECT_EQ(heard(), "\4\1\x12\x34\0\0\0\1\0appliance.invalid\0"s);
 
-    EXPECT_FALSE(m_proxy.connect({std::string(491, 'a'), port}, {"127.0.0.1", 1}, 0, m_abort));
+    EXPECT_FALSE(connect(std::string(491, 'a'), granted));
 }
 
 TEST_F(Socks, fails) {
@@ -69,17 +71,18 @@ TEST_F(Socks, fails) {
         {"", "SOCKS: error reading response "},  // for ever silent
     };
     for (const auto& test : cases) {
-        EXPECT_FALSE(connect("10.1.2.3", test.answer, 500)) << test.line;
+        EXPECT_FALSE(connect("10.1.2.3", test.answer, 500ms)) << test.line;
         EXPECT_TRUE(m_log.contains(test.line)) << test.line;
     }
 }
 
 TEST(Direct, tellsTheSocketsError) {
     const host::TestHost machine;
-    CProxyDirect direct;
-    const AbortFlag abort = false;
-    EXPECT_FALSE(direct.connect({"127.0.0.1", 1}, {}, 5000, abort));
-    EXPECT_EQ(direct.lastError(), 10061);
+    const Tunnel tunnel =
+        connectDirectly({{ProxyServer::Direct, {}}, {"127.0.0.1", 1}, nullptr}, {5s});
+    EXPECT_FALSE(tunnel.socket);
+    EXPECT_EQ(tunnel.error, 10061);
 }
 
 }  // namespace
+}  // namespace net

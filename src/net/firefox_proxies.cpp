@@ -1,11 +1,10 @@
-#include "net/firefox_proxies.h"
-
 #include <map>
 #include <optional>
 
 #include "config/ini_file_config_db.h"
 #include "host/files.h"
 #include "log/log.h"
+#include "net/proxy_config.h"
 #include "platform/file.h"
 #include "text/strings.h"
 
@@ -69,100 +68,94 @@ std::optional<Preferences> readFirefoxPrefs(const std::string& path, std::string
             continue;
         const auto preference = parsePreference(line);
         if (!preference)
-            LOG(SOCK_PROXY, DBG1) << "Firefox: Unparsed pref: " << line;
+            LOG(SOCK_PROXY, DBG1) << "Firefox: Unparsed pref: " << withoutUser(line);
         else if (startsWith(preference->first, prefix, false))
             preferences[preference->first] = preference->second;
     }
     return preferences;
 }
 
-class ProxyConfigServiceFirefox : public ProxyConfigService {
-public:
-    explicit ProxyConfigServiceFirefox(FirefoxProfile profile) : m_profile(std::move(profile)) {}
+std::string valueOf(const Preferences& preferences, const std::string& name) {
+    const auto found = preferences.find("network.proxy." + name);
+    return found == preferences.end() ? "" : found->second;
+}
 
-    bool GetProxyConfig(ProxyConfig* config) override {
-        auto read = readFirefoxPrefs(m_profile.prefsFile(), "network.proxy.");
-        if (!read)
-            return false;
-        m_preferences = *std::move(read);
-        LOG(SOCK_PROXY, INFO) << "Firefox: Read profile: " << m_profile.name;
+// As SchemeProxies reads them.
+std::string manualProxies(const Preferences& preferences) {
+    const auto port = [&](const std::string& kind) {
+        const std::string text = valueOf(preferences, kind + "_port");
+        return text == "0" ? "" : text;
+    };
+    // With the port, if there is one.
+    const auto proxy = [&](const std::string& kind) {
+        const std::string host = valueOf(preferences, kind);
+        return host.empty() || port(kind).empty() ? host : host + ":" + port(kind);
+    };
 
-        const std::string type = preference("type");
-        LOG(SOCK_PROXY, DBG1) << "Firefox: Detected proxy type: " << type;
-        if (type.empty() || type == "0" || type == "3") {
-            LOG(SOCK_PROXY, DBG1) << "Firefox:  DIRECT proxy detected";
-        } else if (type == "5") {
-            LOG(SOCK_PROXY, DBG1) << "Firefox: Proxy configured to use system settings";
-        } else if (type == "4") {
-            LOG(SOCK_PROXY, DBG1) << "Firefox:  WPAD proxy detected";
-            config->autoDetect = true;
-        } else if (type == "2") {
-            config->pacUrl = preference("autoconfig_url");
-            LOG(SOCK_PROXY, DBG1) << "Firefox:  PAC proxy detected: " << config->pacUrl;
-        } else if (type == "1") {
-            const std::string proxies = manualProxies();
-            LOG(SOCK_PROXY, DBG1) << "Firefox:  Proxy String: " << proxies;
-            if (proxies.empty())
-                return false;
-            config->proxies = SchemeProxies::parse(proxies);
-        } else {
-            LOG(SOCK_PROXY, INFO) << "Firefox: Unrecognized proxy type: " << type;
-            return false;
-        }
-        return true;
+    const std::string http = proxy("http");
+    LOG(SOCK_PROXY, DBG1) << "Firefox:  HTTP Proxy: " << withoutUser(http);
+    const std::string shared = valueOf(preferences, "share_proxy_settings");
+    if (shared == "true" || shared == "1")
+        return http;
+
+    std::string proxies = http.empty() ? "" : "http=" + http;
+    const std::string given = valueOf(preferences, "socks_version");
+    const std::string version = given.empty() ? "4" : given;
+    const struct {
+        const char *kind, *name;
+        std::string version, prefix;
+    } others[] = {
+        {"ssl", "HTTPS", "", ";https="},
+        {"ftp", "FTP", "", ";ftp="},
+        {"socks", "SOCKS", version, ";socks=socks" + version + "://"},
+    };
+    for (const auto& other : others) {
+        LOG(SOCK_PROXY, DBG1) << "Firefox:  " << other.name
+                              << " Proxy: " << withoutUser(valueOf(preferences, other.kind))
+                              << other.version << "[:" << port(other.kind) << "]";
+        if (const std::string text = proxy(other.kind); !text.empty())
+            proxies += other.prefix + text;
     }
+    return proxies;
+}
 
-private:
-    std::string preference(const std::string& name) const {
-        const auto found = m_preferences.find("network.proxy." + name);
-        return found == m_preferences.end() ? "" : found->second;
+ProxyConfig configOf(const FirefoxProfile& profile) {
+    ProxyConfig config;
+    const auto preferences = readFirefoxPrefs(profile.prefsFile(), "network.proxy.");
+    if (!preferences)
+        return config;
+    LOG(SOCK_PROXY, INFO) << "Firefox: Read profile: " << profile.name;
+
+    const std::string type = valueOf(*preferences, "type");
+    LOG(SOCK_PROXY, DBG1) << "Firefox: Detected proxy type: " << type;
+    if (type.empty() || type == "0" || type == "3") {
+        LOG(SOCK_PROXY, DBG1) << "Firefox:  DIRECT proxy detected";
+    } else if (type == "5") {
+        LOG(SOCK_PROXY, DBG1) << "Firefox: Proxy configured to use system settings";
+    } else if (type == "4") {
+        LOG(SOCK_PROXY, DBG1) << "Firefox:  WPAD proxy detected";
+        config.autoDetect = true;
+    } else if (type == "2") {
+        config.pacUrl = valueOf(*preferences, "autoconfig_url");
+        LOG(SOCK_PROXY, DBG1) << "Firefox:  PAC proxy detected: " << withoutUser(config.pacUrl);
+    } else if (type == "1") {
+        const std::string proxies = manualProxies(*preferences);
+        LOG(SOCK_PROXY, DBG1) << "Firefox:  Proxy String: " << withoutUser(proxies);
+        config.proxies = SchemeProxies::parse(proxies);
+    } else {
+        LOG(SOCK_PROXY, INFO) << "Firefox: Unrecognized proxy type: " << type;
     }
-    std::string port(const std::string& kind) const {
-        const std::string port = preference(kind + "_port");
-        return port == "0" ? "" : port;
-    }
-
-    // As SchemeProxies reads them.
-    std::string manualProxies() const {
-        std::string http = preference("http");
-        if (!http.empty() && !port("http").empty())
-            http += ":" + port("http");
-        LOG(SOCK_PROXY, DBG1) << "Firefox:  HTTP Proxy: " << http;
-        const std::string shared = preference("share_proxy_settings");
-        if (shared == "true" || shared == "1")
-            return http;
-
-        std::string proxies = http.empty() ? "" : "http=" + http;
-        const auto add = [&](const std::string& kind, const std::string& prefix) {
-            const std::string host = preference(kind);
-            if (!host.empty())
-                proxies += prefix + host + (port(kind).empty() ? "" : ":" + port(kind));
-            return host;
-        };
-        const std::string https = add("ssl", ";https=");
-        LOG(SOCK_PROXY, DBG1) << "Firefox:  HTTPS Proxy: " << https << "[:" << port("ssl") << "]";
-        const std::string ftp = add("ftp", ";ftp=");
-        LOG(SOCK_PROXY, DBG1) << "Firefox:  FTP Proxy: " << ftp << "[:" << port("ftp") << "]";
-        const std::string given = preference("socks_version");
-        const std::string version = given.empty() ? "4" : given;
-        const std::string socks = add("socks", ";socks=socks" + version + "://");
-        LOG(SOCK_PROXY, DBG1) << "Firefox:  SOCKS Proxy: " << socks << version
-                              << "[:" << port("socks") << "]";
-        return proxies;
-    }
-
-    const FirefoxProfile m_profile;
-    Preferences m_preferences;
-};
+    return config;
+}
 
 }  // namespace
 
-ProxyConfigServices firefoxProxies() {
+std::vector<ProxyConfig> firefoxProxies() {
     const std::string folder = host::folder(host::Folder::Firefox);
     const CPath list = folder + "profiles.ini";
     if (!list.isReadable())
         return {};
-    ProxyConfigServices services;
+    std::vector<ProxyConfig> configs;
     CINIFileConfigDB profiles(list, {}, false);
     for (const std::string& section : profiles.listSections()) {
         if (!startsWith(section, "Profile", false))
@@ -174,9 +167,9 @@ ProxyConfigServices firefoxProxies() {
         if (profiles.getValue("IsRelative", {}, section) == "1")
             profile.path.insert(0, folder);
         if (profile.hasPrefs())
-            services.push_back(std::make_shared<ProxyConfigServiceFirefox>(std::move(profile)));
+            configs.push_back(configOf(profile));
     }
-    return services;
+    return configs;
 }
 
 }  // namespace net

@@ -1,4 +1,4 @@
-#include "net/firefox_proxies.h"
+#include "net/proxy_config.h"
 
 #include <gtest/gtest.h>
 #include <unistd.h>
@@ -33,14 +33,13 @@ protected:
         std::ofstream(file) << text;
     }
 
-    // What comes of a profile with these preferences; nothing when it isn't used.
-    std::optional<ProxyConfig> read(const std::string& preferences) const {
+    // What comes of a profile with these preferences.
+    ProxyConfig read(const std::string& preferences) const {
         write("profiles.ini", "[Profile0]\nName=x\nPath=x\nIsRelative=1\n");
         write("x/prefs.js", preferences);
-        ProxyConfig config;
-        const auto services = net::firefoxProxies();
-        return services.size() == 1 && services[0]->GetProxyConfig(&config) ? std::optional(config)
-                                                                            : std::nullopt;
+        const auto configs = net::firefoxProxies();
+        EXPECT_EQ(configs.size(), 1u);
+        return configs.at(0);
     }
     static std::string set(const std::string& name, const std::string& value) {
         return "user_pref(\"network.proxy." + name + "\", " + value + ");\n";
@@ -64,38 +63,30 @@ TEST_F(Firefox, findsProfiles) {
               "[Install]\nName=a\nPath=Profiles/a\nIsRelative=1\n");
     write("Profiles/a/prefs.js", set("type", "4"));
     write("b/prefs.js", set("type", "2") + set("autoconfig_url", "\"http://pac/\""));
-    const auto services = net::firefoxProxies();
-    ASSERT_EQ(services.size(), 2u);
-    ProxyConfig config;
-    EXPECT_TRUE(services[0]->GetProxyConfig(&config));
-    EXPECT_TRUE(config.autoDetect);
-    EXPECT_TRUE(services[1]->GetProxyConfig(&config));
-    EXPECT_EQ(config.pacUrl, "http://pac/");
+    const auto configs = net::firefoxProxies();
+    ASSERT_EQ(configs.size(), 2u);
+    EXPECT_TRUE(configs[0].autoDetect);
+    EXPECT_EQ(configs[1].pacUrl, "http://pac/");
 }
 
 TEST_F(Firefox, readsManualProxies) {
     const std::string manual = set("type", "1"), http = set("http", "\"p\"");
     const auto shared = read(manual + http + set("http_port", "3128") +
                              set("share_proxy_settings", "true") + set("ssl", "\"q\""));
-    ASSERT_TRUE(shared);
-    EXPECT_EQ(shared->proxies.single.ToURI(), "p:3128");
+    EXPECT_EQ(shared.proxies.single.ToURI(), "p:3128");
 
     const auto each = read(manual + http + set("http_port", "0") + set("ssl", "\"q\"") +
                            set("ssl_port", "2") + set("ftp", "\"r\"") + set("socks", "\"s\""));
-    ASSERT_TRUE(each);
-    EXPECT_EQ(each->proxies.http.ToURI(), "p:80");
-    EXPECT_EQ(each->proxies.https.ToURI(), "q:2");
-    EXPECT_EQ(each->proxies.ftp.ToURI(), "r:80");
-    EXPECT_EQ(each->proxies.socks.ToURI(), "socks4://s:1080");
+    EXPECT_EQ(each.proxies.http.ToURI(), "p:80");
+    EXPECT_EQ(each.proxies.https.ToURI(), "q:2");
+    EXPECT_EQ(each.proxies.ftp.ToURI(), "r:80");
+    EXPECT_EQ(each.proxies.socks.ToURI(), "socks4://s:1080");
 
     const auto socks = read(manual + set("socks", "\"s\"") + set("socks_version", "5"));
-    ASSERT_TRUE(socks);
-    EXPECT_EQ(socks->proxies.socks.scheme, ProxyServer::Socks5);
+    EXPECT_EQ(socks.proxies.socks.scheme, ProxyServer::Socks5);
 
-    EXPECT_FALSE(read(manual));
-    EXPECT_FALSE(read(set("type", "7")));
-    for (const std::string type : {"0", "3", "5"})
-        EXPECT_TRUE(read(set("type", type) + http));
+    for (const std::string type : {"0", "3", "5", "7"})
+        EXPECT_EQ(read(set("type", type) + http).proxies.mode, net::SchemeProxies::None) << type;
 }
 
 TEST_F(Firefox, skipsWhatIsNoPreference) {
@@ -121,10 +112,9 @@ TEST_F(Firefox, skipsWhatIsNoPreference) {
     };
     for (const auto& test : cases) {
         const auto config = read(script + test.line);
-        ASSERT_TRUE(config);
-        EXPECT_EQ(config->pacUrl != "old", test.isRead) << test.line;
+        EXPECT_EQ(config.pacUrl != "old", test.isRead) << test.line;
     }
-    EXPECT_EQ(read(lineOf(5000) + script)->pacUrl, "old");
+    EXPECT_EQ(read(lineOf(5000) + script).pacUrl, "old");
 }
 
 }  // namespace

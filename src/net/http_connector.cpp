@@ -1,16 +1,13 @@
-#include "net/http_connector.h"
-
 #include <algorithm>
 #include <charconv>
 
-#include "host/socket_error.h"
+#include "net/connector.h"
 #include "net/proxy_logon.h"
 #include "net/socket_watch.h"
 #include "runtime/thread.h"
 #include "text/strings.h"
 
-using net::HostPortPair;
-
+namespace net {
 namespace {
 
 constexpr std::string_view userAgent = "Mozilla/5.0 (compatible; MSIE 9.0; Windows NT 7.1; Olvane)";
@@ -65,45 +62,16 @@ bool readStatusLine(std::string_view line, Response& response) {
 // A conversation with the proxy about one tunnel, over as many connections as it takes.
 class Conversation {
 public:
-    Conversation(const HostPortPair& destination, const HostPortPair& proxy,
-                 const std::shared_ptr<ICredential>& credential, int timeoutMs,
-                 const AbortFlag& abort, int& error, bool& authRequired)
-        : m_destination(destination),
-          m_proxy(proxy),
-          m_timeoutMs(timeoutMs),
-          m_abort(abort),
-          m_error(error),
-          m_authRequired(authRequired),
-          m_logon(credential, proxy.host()) {}
+    Conversation(const ProxyCandidate& route, const host::Wait& wait)
+        : m_route(route), m_wait(wait), m_logon(route.credential, route.proxy.hostPort.host()) {}
 
-    std::unique_ptr<CTCPSocket> openTunnel() {
-        while (m_logon.scheme() != ProxyLogon::None) {
-            if (!connect())
-                return nullptr;
-            Response response;
-            if (!exchange(response))
-                return nullptr;
-            if (response.status == 407) {
-                if (!m_logon.answer(m_authorization))
-                    return nullptr;
-                continue;
-            }
-            LOG(SOCK_PROXY, NOTICE) << "HTTP: Server returned 200 - Finishing connection";
-            if (response.contentLength != 0) {
-                LOG(SOCK_PROXY, ERROR) << "HTTP: More data sent after headers. Invalid proxy!";
-                return nullptr;
-            }
-            if (m_logon.finish(response.offers)) {
-                LOG(SOCK_PROXY, NOTICE) << "HTTP: Proxy connected";
-                m_socket->setTargetHost(m_destination.host(), m_destination.port());
-                return std::move(m_socket);
-            }
-            m_socket.reset();
-        }
-        return nullptr;
+    Tunnel openTunnel() {
+        const bool isOpen = negotiate();
+        return {isOpen ? std::move(m_socket) : nullptr, m_error, m_authRequired};
     }
 
 private:
+    bool negotiate();
     bool connect();
     bool exchange(Response& response);
     bool sendRequest();
@@ -112,49 +80,73 @@ private:
     bool readRefusal(const Response& response);
     bool skipBody(const Response& response);
 
-    const HostPortPair& m_destination;
-    const HostPortPair& m_proxy;
-    const int m_timeoutMs;
-    const AbortFlag& m_abort;
-    int& m_error;
-    bool& m_authRequired;
+    const ProxyCandidate& m_route;
+    const host::Wait& m_wait;
+    int m_error = 0;  // of the socket
+    bool m_authRequired = false;
     ProxyLogon m_logon;
     security::WipedVector<char> m_authorization;  // for the next request
     std::unique_ptr<CTCPSocket> m_socket;         // none after the proxy has ended a connection
 };
 
+bool Conversation::negotiate() {
+    while (m_logon.scheme() != ProxyLogon::None) {
+        Response response;
+        if (!connect() || !exchange(response))
+            return false;
+        if (response.status == 407) {
+            if (!m_logon.answer(m_authorization))
+                return false;
+            continue;
+        }
+        LOG(SOCK_PROXY, NOTICE) << "HTTP: Server returned 200 - Finishing connection";
+        if (response.contentLength != 0) {
+            LOG(SOCK_PROXY, ERROR) << "HTTP: More data sent after headers. Invalid proxy!";
+            return false;
+        }
+        if (m_logon.finish(response.offers)) {
+            LOG(SOCK_PROXY, NOTICE) << "HTTP: Proxy connected";
+            m_socket->setTargetHost(m_route.destination.host(), m_route.destination.port());
+            return true;
+        }
+        m_socket.reset();
+    }
+    return false;
+}
+
 bool Conversation::connect() {
     if (m_socket && m_socket->isConnected())
         return true;
-    m_socket = std::make_unique<CTCPSocket>();
-    try {
-        if (m_socket->connect(m_proxy.host(), m_proxy.port(), m_timeoutMs, &m_abort))
-            return true;
-        m_error = host::lastSocketError();
-    } catch (const std::exception& error) {
-        LOG(SOCK_PROXY, ERROR) << "HTTP: Exception connecting to " << m_proxy.host() << ":"
-                               << m_proxy.port() << " " << error.what();
-    }
-    LOG(SOCK_PROXY, ERROR) << "HTTP: Error connecting to " << m_proxy.host() << ":"
-                           << m_proxy.port() << " " << m_error;
+    const HostPortPair& proxy = m_route.proxy.hostPort;
+    FirstStep first = connectTo(proxy, m_wait);
+    m_socket = std::move(first.socket);
+    if (m_socket)
+        return true;
+    m_error = first.error;
+    if (!first.exception.empty())
+        LOG(SOCK_PROXY, ERROR) << "HTTP: Exception connecting to " << proxy.host() << ":"
+                               << proxy.port() << " " << first.exception;
+    LOG(SOCK_PROXY, ERROR) << "HTTP: Error connecting to " << proxy.host() << ":" << proxy.port()
+                           << " " << m_error;
     return false;
 }
 
 // Whether there is an answer to go on with.
 bool Conversation::exchange(Response& response) {
-    const SocketWatch watch(*m_socket, m_timeoutMs, m_abort);
+    const SocketWatch watch(*m_socket, int(m_wait.limit.count()), *m_wait.abort);
     return sendRequest() && readHead(response) && (response.status != 407 || readRefusal(response));
 }
 
 bool Conversation::sendRequest() {
-    const std::string port = std::to_string(m_destination.port());
+    const std::string& host = m_route.destination.host();
+    const std::string port = std::to_string(m_route.destination.port());
     security::WipedVector<char> request;
     const auto append = [&](std::initializer_list<std::string_view> texts) {
         for (const std::string_view text : texts)
             request.insert(request.end(), text.begin(), text.end());
     };
-    append({"CONNECT ", m_destination.host(), ":", port, " HTTP/1.1\r\n"});
-    append({"Host: ", m_destination.host(), "\r\n"});
+    append({"CONNECT ", host, ":", port, " HTTP/1.1\r\n"});
+    append({"Host: ", host, "\r\n"});
     append({"Proxy-Connection: keep-alive\r\n"});
     append({"User-Agent: ", userAgent, "\r\n"});
     if (!m_authorization.empty())
@@ -266,7 +258,7 @@ bool Conversation::skipBody(const Response& response) {
     int count = 0;
     while ((count = m_socket->read(CTCPSocket::NoWait, buffer, sizeof buffer, m_error)) > 0) {
         skipped += uint64_t(count);
-        if (skipped >= largestBody || m_abort)
+        if (skipped >= largestBody || (m_wait.abort && *m_wait.abort))
             break;
         interruptibleSleep(std::chrono::milliseconds(100));
     }
@@ -277,10 +269,8 @@ bool Conversation::skipBody(const Response& response) {
 
 }  // namespace
 
-std::unique_ptr<CTCPSocket> CProxyHTTPCONNECT::connect(const HostPortPair& destination,
-                                                       const HostPortPair& proxy, int timeoutMs,
-                                                       const AbortFlag& abort) {
-    return Conversation(destination, proxy, credential(), timeoutMs, abort, m_lastError,
-                        m_authRequired)
-        .openTunnel();
+Tunnel connectThroughHttp(const ProxyCandidate& route, const host::Wait& wait) {
+    return Conversation(route, wait).openTunnel();
 }
+
+}  // namespace net

@@ -1,4 +1,4 @@
-#include "net/http_connector.h"
+#include "net/connector.h"
 
 #include <gssapi/gssapi.h>
 #include <gtest/gtest.h>
@@ -10,6 +10,9 @@
 #include "security/username_password_credential.h"
 #include "text/strings.h"
 
+using namespace std::chrono_literals;
+
+namespace net {
 namespace {
 
 constexpr const char* granted = "HTTP/1.1 200 OK\r\n\r\n";
@@ -62,7 +65,8 @@ protected:
     using Answer = std::function<std::string(const std::string& request)>;
 
     // The proxy answers each request on a connection, and sends "tunnel" behind a 200.
-    std::unique_ptr<CTCPSocket> connect(std::function<Answer()> makeAnswer, int timeoutMs = 10000) {
+    std::unique_ptr<CTCPSocket> connect(std::function<Answer()> makeAnswer,
+                                        std::chrono::milliseconds timeout = 10s) {
         m_server.reset();
         m_requests.clear();
         m_server.emplace([=, this](CTCPSocket& client) {
@@ -78,10 +82,9 @@ protected:
             peers::send(client, "tunnel");
             peers::readAll(client);
         });
-        m_connector = std::make_unique<CProxyHTTPCONNECT>();
-        m_connector->setCredential(m_credential);
-        auto socket = m_connector->connect({"appliance.example", 443},
-                                           {"127.0.0.1", m_server->port()}, timeoutMs, m_abort);
+        Tunnel tunnel = connectThroughHttp(route(m_server->port()), {timeout, &m_abort});
+        m_authRequired = tunnel.authRequired;
+        std::unique_ptr<CTCPSocket> socket = std::move(tunnel.socket);
         if (socket) {
             char text[6];
             int error;
@@ -92,9 +95,15 @@ protected:
         }
         return socket;
     }
+    ProxyCandidate route(uint16_t proxyPort) const {
+        return {{ProxyServer::Http, {"127.0.0.1", proxyPort}},
+                {"appliance.example", 443},
+                m_credential};
+    }
     // The same answer to everybody.
-    std::unique_ptr<CTCPSocket> connect(const std::string& text, int timeoutMs = 10000) {
-        return connect([=] { return [=](const std::string&) { return text; }; }, timeoutMs);
+    std::unique_ptr<CTCPSocket> connect(const std::string& text,
+                                        std::chrono::milliseconds timeout = 10s) {
+        return connect([=] { return [=](const std::string&) { return text; }; }, timeout);
     }
     std::unique_ptr<CTCPSocket> connectAs(const std::string& scheme) {
         return connect([=] {
@@ -103,9 +112,10 @@ protected:
             };
         });
     }
-    static std::shared_ptr<ICredential> user(std::u16string password) {
+    static std::shared_ptr<ICredential> user(std::u16string password,
+                                             std::u16string name = u"corp\\alice") {
         return std::make_shared<UsernamePasswordCredential>(
-            u"corp\\alice",
+            std::move(name),
             SecureBuffer::fromBytes(password.data(), (password.size() + 1) * sizeof(char16_t)));
     }
     size_t requests() {
@@ -117,15 +127,15 @@ protected:
     host::TestNtlm m_ntlm{m_machine};
     const tavlo::Capture m_log{tavlo::Category::SOCK_PROXY};
     std::shared_ptr<ICredential> m_credential;
-    std::unique_ptr<CProxyHTTPCONNECT> m_connector;
-    AbortFlag m_abort = false;
+    const AbortFlag m_abort = false;
+    bool m_authRequired = false;
     std::vector<std::string> m_requests;
     std::optional<peers::Server> m_server;
 };
 
 TEST_F(HttpConnector, asksForATunnel) {
     EXPECT_TRUE(connect(granted));
-    EXPECT_FALSE(m_connector->authRequired());
+    EXPECT_FALSE(m_authRequired);
     ASSERT_EQ(requests(), 1u);
     EXPECT_EQ(m_requests[0],
               "CONNECT appliance.example:443 HTTP/1.1\n"
@@ -143,8 +153,11 @@ TEST_F(HttpConnector, logsOnWithTheSecurityPackages) {
 
         m_credential = user(u"guess");
         EXPECT_FALSE(connectAs(scheme)) << scheme;
-        EXPECT_TRUE(m_connector->authRequired()) << scheme;
+        EXPECT_TRUE(m_authRequired) << scheme;
         EXPECT_EQ(requests(), 4u) << scheme;  // the last one without words
+
+        m_credential = user(u"secret", u"alice@corp");
+        EXPECT_TRUE(connectAs(scheme)) << scheme;
     }
 }
 
@@ -162,7 +175,7 @@ TEST_F(HttpConnector, logsOnWithBasic) {
 
     m_credential = user(u"guess");
     EXPECT_FALSE(connect(proxy));
-    EXPECT_TRUE(m_connector->authRequired());
+    EXPECT_TRUE(m_authRequired);
     EXPECT_EQ(requests(), 2u);
 }
 
@@ -218,9 +231,9 @@ TEST_F(HttpConnector, fails) {
         {"", "HTTP: Read EOF"},  // for ever silent
     };
     for (const auto& test : cases) {
-        EXPECT_FALSE(connect(test.answer, test.answer.empty() ? 300 : 10000)) << test.line;
+        EXPECT_FALSE(connect(test.answer, test.answer.empty() ? 300ms : 10s)) << test.line;
         EXPECT_TRUE(m_log.contains(test.line)) << test.line;
-        EXPECT_EQ(m_connector->authRequired(), test.authRequired) << test.line;
+        EXPECT_EQ(m_authRequired, test.authRequired) << test.line;
     }
     std::string head = "HTTP/1.1 200 OK\r\n";
     while (head.size() < 5000)
@@ -239,10 +252,7 @@ TEST_F(HttpConnector, leavesAProxyThatNeverStopsTalking) {
         peers::send(client, "HTTP/1.1 407 No\r\nProxy-Authenticate: Basic\r\n\r\nWho is it?");
         peers::flood(client);
     });
-    CProxyHTTPCONNECT connector;
-    connector.setCredential(m_credential);
-    EXPECT_TRUE(connector.connect({"appliance.example", 443}, {"127.0.0.1", server.port()}, 60000,
-                                  m_abort));
+    EXPECT_TRUE(connectThroughHttp(route(server.port()), {1min, &m_abort}).socket);
 }
 
 TEST_F(HttpConnector, keepsThePasswordOutOfTheLog) {
@@ -253,3 +263,4 @@ TEST_F(HttpConnector, keepsThePasswordOutOfTheLog) {
 }
 
 }  // namespace
+}  // namespace net

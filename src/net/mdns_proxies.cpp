@@ -1,9 +1,8 @@
-#include "net/mdns_proxies.h"
-
 #include <algorithm>
 
 #include "config/site_settings.h"
 #include "log/log.h"
+#include "net/proxy_config.h"
 #include "socket/mdns.h"
 
 namespace net {
@@ -14,23 +13,14 @@ using mdns::QueryResult;
 
 constexpr size_t mostServices = 2;
 
-class ProxyConfigServiceMDNS : public ProxyConfigService {
-public:
-    explicit ProxyConfigServiceMDNS(QueryResult answer) : m_answer(std::move(answer)) {}
-
-    bool GetProxyConfig(ProxyConfig* config) override {
-        TRACE(SOCK_PROXY, DBG1, "net::ProxyConfigServiceMDNS::GetProxyConfig");
-        if (m_answer.ipv4Address.empty())
-            return false;
-        const uint16_t port = m_answer.srv.port;
-        config->proxies = SchemeProxies::parse("http=http://" + m_answer.ipv4Address +
-                                               (port ? ":" + std::to_string(port) : ""));
-        return true;
-    }
-
-private:
-    const QueryResult m_answer;
-};
+ProxyConfig configOf(const QueryResult& answer) {
+    ProxyConfig config;
+    const uint16_t port = answer.srv.port;
+    if (!answer.ipv4Address.empty())
+        config.proxies = SchemeProxies::parse("http=http://" + answer.ipv4Address +
+                                              (port ? ":" + std::to_string(port) : ""));
+    return config;
+}
 
 std::vector<QueryResult> profiles() {
     TRACE(SOCK_PROXY, DBG1, "net::ProxyConfigServiceMDNS::Profiles");
@@ -44,19 +34,13 @@ std::vector<QueryResult> profiles() {
                               << answer.srv.priority << "][" << answer.srv.weight << "]["
                               << answer.txt.size() << "]";
     };
-    try {
-        return mdns::mDNS().executeQuery("_kvq-" + getSiteSetting("COMPANY") + "._tcp.local.",
-                                         mdns::PTR, logAnswer, 2s);
-    } catch (const std::runtime_error& error) {
-        // Without a network there are still the proxies that people have entered.
-        LOG(SOCK_PROXY, ERROR) << "MDNS query failed: " << error.what();
-        return {};
-    }
+    return mdns::mDNS().executeQuery("_kvq-" + getSiteSetting("COMPANY") + "._tcp.local.",
+                                     mdns::PTR, logAnswer, 2s);
 }
 
 }  // namespace
 
-ProxyConfigServices mdnsProxies() {
+std::vector<ProxyConfig> mdnsProxies() {
     std::vector<QueryResult> answers = profiles();
     LOG(SOCK_PROXY, DBG1) << "Number of mDNS profiles returned: " << answers.size();
     for (const QueryResult& each : answers)
@@ -74,15 +58,15 @@ ProxyConfigServices mdnsProxies() {
     if (answers.size() > mostServices)
         answers.resize(mostServices);
 
-    ProxyConfigServices services;
+    std::vector<ProxyConfig> configs;
     for (const QueryResult& each : answers) {
         LOG(SOCK_PROXY, DBG1) << "Adding mDNS proxy profile: Host: " << each.name
                               << ", Ip4: " << each.ipv4Address << ", weight: " << each.srv.weight
                               << ", priority: " << each.srv.priority
                               << ", mDNS name: " << each.srv.target;
-        services.push_back(std::make_shared<ProxyConfigServiceMDNS>(each));
+        configs.push_back(configOf(each));
     }
-    return services;
+    return configs;
 }
 
 }  // namespace net

@@ -1,10 +1,9 @@
-#include "net/mdns_proxies.h"
-
 #include <gtest/gtest.h>
 
 #include "config/site_settings.h"
 #include "host/test_network.h"
 #include "host/testing.h"
+#include "net/proxy_config.h"
 #include "peers/dns.h"
 #include "socket/mdns.h"
 
@@ -36,10 +35,8 @@ std::vector<std::string> proxiesOf(const std::vector<Announcement>& announcement
     });
 
     std::vector<std::string> proxies;
-    for (const auto& service : net::mdnsProxies()) {
-        net::ProxyConfig config;
-        proxies.push_back(service->GetProxyConfig(&config) ? config.proxies.http.ToURI() : "");
-    }
+    for (const net::ProxyConfig& config : net::mdnsProxies())
+        proxies.push_back(config.proxies.http.ToURI());
     return proxies;
 }
 
@@ -55,14 +52,6 @@ TEST(MDNSProxies, areTheTwoOfLowestWeight) {
     EXPECT_EQ(proxiesOf({{"c", 10, 1, one}, {"b", 0, 2, two}, {"a", 0, 3, ""}}),
               (Proxies{"", "10.1.1.2:2"}));
     clearSiteSettings();
-}
-
-TEST(MDNSProxies, areNoneWithoutANetwork) {
-    const host::TestHost machine;
-    const host::TestNetwork network;  // without addresses
-    if (!network)
-        GTEST_SKIP() << network.reason;
-    EXPECT_TRUE(net::mdnsProxies().empty());
 }
 
 }  // namespace

@@ -14,16 +14,6 @@ std::vector<std::string> splitNonEmpty(std::string_view text, std::string_view d
     return parts;
 }
 
-// A line of the log must not show the password of "http://user:password@proxy".
-std::string withoutUsers(const std::string& proxies) {
-    std::vector<std::string> entries = splitAny(proxies, ";");
-    for (std::string& entry : entries) {
-        if (const size_t at = entry.rfind('@'); at != entry.npos)
-            entry.replace(0, at, "****");
-    }
-    return joinStrings(entries, ";");
-}
-
 }  // namespace
 
 ProxyServer* SchemeProxies::slotFor(std::string_view scheme) {
@@ -56,81 +46,86 @@ SchemeProxies SchemeProxies::parse(std::string_view text) {
     return proxies;
 }
 
-bool ProxyConfigServiceWinHTTP_IE::GetProxyConfig(ProxyConfig* config) {
+ProxyConfig userProxies() {
+    ProxyConfig config;
     const auto settings = host::userProxySettings();
     if (!settings) {
         LOG(SOCK, ERROR) << "WinHttpGetIEProxyConfigForCurrentUser failed: " << settings.code();
-        return false;
+        return config;
     }
     if (settings->autoDetect) {
         LOG(SOCK_PROXY, DBG1) << "WinHTTP proxy configured for auto detection";
-        config->autoDetect = true;
+        config.autoDetect = true;
         if (const auto url = detectPacUrl()) {
-            config->pacUrl = *url;
-            LOG(SOCK_PROXY, DBG1) << "WinHTTP autodeteted PAC URL " << *url;
+            config.pacUrl = *url;
+            LOG(SOCK_PROXY, DBG1) << "WinHTTP autodeteted PAC URL " << withoutUser(*url);
         } else {
             LOG(SOCK_PROXY, ERROR) << "WinHTTP failed to autodetect PAC URL (" << url.code() << ")";
         }
     }
     if (!settings->proxy.empty()) {
         LOG(SOCK_PROXY, DBG1) << "WinHTTP explicit proxy configured: "
-                              << withoutUsers(settings->proxy);
-        config->proxies = SchemeProxies::parse(settings->proxy);
+                              << withoutUser(settings->proxy);
+        config.proxies = SchemeProxies::parse(settings->proxy);
     }
     if (!settings->bypass.empty()) {
-        config->bypassList = settings->bypass;
+        config.bypassList = settings->bypass;
         LOG(SOCK_PROXY, DBG1) << "WinHTTP proxy bypass list detected: " << settings->bypass;
     }
     if (!settings->pacUrl.empty()) {
-        LOG(SOCK_PROXY, DBG1) << "WinHTTP auto configure URL detected: " << settings->pacUrl;
-        config->pacUrl = settings->pacUrl;
+        LOG(SOCK_PROXY, DBG1) << "WinHTTP auto configure URL detected: "
+                              << withoutUser(settings->pacUrl);
+        config.pacUrl = settings->pacUrl;
     }
-    return true;
+    return config;
 }
 
-bool ProxyConfigServiceWinHTTP_Service::GetProxyConfig(ProxyConfig* config) {
+ProxyConfig machineProxies() {
+    ProxyConfig config;
     const auto settings = host::machineProxySettings();
     if (!settings) {
         LOGF(SOCK, ERROR, "WinHttpGetDefaultProxyConfiguration failed: %08X", settings.code());
-        return false;
+        return config;
     }
-    config->autoDetect = true;
+    config.autoDetect = true;
     if (settings->proxy.empty()) {
         LOG(SOCK_PROXY, DBG1) << "WinHTTP Service configured not to use a proxy";
-        return true;
+        return config;
     }
     LOG(SOCK_PROXY, DBG1) << "WinHTTP Service direct proxy detected: "
-                          << withoutUsers(settings->proxy);
-    config->proxies = SchemeProxies::parse(settings->proxy);
+                          << withoutUser(settings->proxy);
+    config.proxies = SchemeProxies::parse(settings->proxy);
     if (!settings->bypass.empty()) {
-        config->bypassList = settings->bypass;
+        config.bypassList = settings->bypass;
         LOG(SOCK_PROXY, DBG1) << "WinHTTP Service proxy bypass detected: " << settings->bypass;
     }
-    return true;
+    return config;
 }
 
-bool ProxyConfigServiceWinInet::GetProxyConfig(ProxyConfig* config) {
+ProxyConfig defaultConnectionProxies() {
+    ProxyConfig config;
     const auto settings = host::userProxySettings();
     if (!settings) {
         LOGF(SOCK_PROXY, ERROR, "InternetQueryOption failed: %08X", settings.code());
-        return false;
+        return config;
     }
     if (settings->autoDetect) {
         LOG(SOCK_PROXY, DBG1) << "WinINET configured to autodetect";
-        config->autoDetect = true;
+        config.autoDetect = true;
     }
     if (!settings->pacUrl.empty()) {
-        LOG(SOCK_PROXY, DBG1) << "WinINET configured to use PAC url: " << settings->pacUrl;
-        config->pacUrl = settings->pacUrl;
+        LOG(SOCK_PROXY, DBG1) << "WinINET configured to use PAC url: "
+                              << withoutUser(settings->pacUrl);
+        config.pacUrl = settings->pacUrl;
     }
     if (!settings->proxy.empty()) {
         LOG(SOCK_PROXY, DBG1) << "WinINET configured to use proxy: "
-                              << withoutUsers(settings->proxy);
-        config->proxies = SchemeProxies::parse(settings->proxy);
+                              << withoutUser(settings->proxy);
+        config.proxies = SchemeProxies::parse(settings->proxy);
     }
     LOG(SOCK_PROXY, DBG1) << "WinINET configured to use DIRECT";
-    config->bypassList = settings->bypass;
-    return true;
+    config.bypassList = settings->bypass;
+    return config;
 }
 
 }  // namespace net

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <memory>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -26,40 +25,29 @@ private:
 };
 
 struct ProxyConfig {
-    bool autoDetect = false;  // the network is to be asked for a script
-    std::string bypassList;   // hosts to reach without these proxies, separated by ";"
-    std::string pacUrl;
-    SchemeProxies proxies;
+    bool autoDetect = false;      // the network is to be asked for a script
+    std::string bypassList = {};  // hosts to reach without these proxies, separated by ";"
+    std::string pacUrl = {};
+    SchemeProxies proxies = {};
 };
 
-// A place where somebody may have entered or announced proxies.
-class ProxyConfigService {
-public:
-    virtual ~ProxyConfigService() = default;
+// The places where somebody may have entered or announced proxies. Each call reads the place anew;
+// one that can't be read or says nothing of use gives an empty config.
 
-    // Reads the place anew, and writes only what it finds. When it returns false, don't use the
-    // config.
-    virtual bool GetProxyConfig(ProxyConfig* config) = 0;
-};
-
-using ProxyConfigServices = std::vector<std::shared_ptr<ProxyConfigService>>;
-
-// The settings of the present user; an URL of a script wins over the network's own one.
-class ProxyConfigServiceWinHTTP_IE : public ProxyConfigService {
-public:
-    bool GetProxyConfig(ProxyConfig* config) override;
-};
-
-// Those of the machine. They always ask for the network's script.
-class ProxyConfigServiceWinHTTP_Service : public ProxyConfigService {
-public:
-    bool GetProxyConfig(ProxyConfig* config) override;
-};
-
+// The settings of the present user. The URL of his script wins over the network's own one.
+ProxyConfig userProxies();
 // Those of the default connection, which the present user has, too. It doesn't look for scripts.
-class ProxyConfigServiceWinInet : public ProxyConfigService {
-public:
-    bool GetProxyConfig(ProxyConfig* config) override;
-};
+ProxyConfig defaultConnectionProxies();
+// Those of the machine. They always ask for the network's script.
+ProxyConfig machineProxies();
+
+// What all users of this machine have entered, also those who aren't logged on: first up to ten
+// scripts, then up to ten proxies. For the service, as only root can read it all.
+std::vector<ProxyConfig> proxiesOfAllUsers();
+// One for each Firefox profile that the present user has.
+std::vector<ProxyConfig> firefoxProxies();
+// Asks the local networks, for at least two seconds, which proxies they have for this company. The
+// two with the lowest weights.
+std::vector<ProxyConfig> mdnsProxies();
 
 }  // namespace net

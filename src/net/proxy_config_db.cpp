@@ -39,6 +39,18 @@ std::string sectionName(const HostPortPair& destination, ProxyConfigDB::EntryKin
     return joinSections(destination.ToString(), "Detected");
 }
 
+// Where the entries of a kind are.
+std::vector<std::string> entrySections(AConfigDB& store, const HostPortPair& destination,
+                                       ProxyConfigDB::EntryKind kind) {
+    const std::string section = sectionName(destination, kind);
+    if (kind != ProxyConfigDB::Detected)
+        return {section};
+    std::vector<std::string> sections = store.listSections(section);
+    for (std::string& name : sections)
+        name = joinSections(section, name);
+    return sections;
+}
+
 bool isSameProxy(const ProxyServer& a, const ProxyServer& b) {
     return a.scheme == b.scheme && (a.scheme == ProxyServer::Direct || a.hostPort == b.hostPort);
 }
@@ -68,16 +80,9 @@ std::vector<ProxyConfigEntry> ProxyConfigDB::Get(const HostPortPair& destination
                                                  EntryKind kind) const {
     TRACE(SOCK_PROXY, DBG3, "ProxyConfigDB::Get");
     const std::lock_guard lock(storeMutex());
-    const std::string section = sectionName(destination, kind);
-    std::vector<std::string> sections = {section};
-    if (kind == Detected) {
-        sections = m_store.listSections(section);
-        for (std::string& name : sections)
-            name = joinSections(section, name);
-    }
     std::vector<ProxyConfigEntry> entries;
-    for (const std::string& name : sections) {
-        if (auto entry = read(name))
+    for (const std::string& section : entrySections(m_store, destination, kind)) {
+        if (auto entry = read(m_store, section))
             entries.push_back(std::move(*entry));
     }
     return entries;
@@ -102,10 +107,11 @@ void ProxyConfigDB::Add(const HostPortPair& destination, EntryKind kind,
         return rewriteDetected(section, entries);
     }
     // An entry that can't be read keeps its number.
-    int last = int(count);
-    for (const std::string& name : m_store.listSections(section))
-        last = std::max(last, stringToInt(name));
-    write(joinSections(section, std::to_string(last + 1)), entry);
+    const std::vector<std::string> taken = m_store.listSections(section);
+    size_t number = count + 1;
+    while (std::ranges::count(taken, std::to_string(number)) > 0)
+        ++number;
+    write(joinSections(section, std::to_string(number)), entry);
 }
 
 void ProxyConfigDB::Remove(const HostPortPair& destination, EntryKind kind,
@@ -137,6 +143,21 @@ std::vector<ProxyCandidate> ProxyConfigDB::buildCandidates(
     return routes;
 }
 
+void ProxyConfigDB::copyEntriesFrom(AConfigDB& other, const std::vector<HostPortPair>& destinations,
+                                    size_t most) {
+    const std::lock_guard lock(storeMutex());
+    for (const EntryKind kind : {LastGood, Detected}) {
+        for (const HostPortPair& destination : destinations) {
+            for (const std::string& section : entrySections(other, destination, kind)) {
+                if (most-- == 0)
+                    return;
+                if (const auto entry = read(other, section))
+                    Add(destination, kind, *entry);
+            }
+        }
+    }
+}
+
 void ProxyConfigDB::recordResult(const ProxyCandidate& route, int result) {
     const std::lock_guard lock(storeMutex());
     const ProxyConfigEntry entry{route.proxy, route.credential};
@@ -147,25 +168,26 @@ void ProxyConfigDB::recordResult(const ProxyCandidate& route, int result) {
     Add(route.destination, Detected, entry);
 }
 
-std::optional<ProxyConfigEntry> ProxyConfigDB::read(const std::string& section) const {
-    const std::string text = m_store.getValue("Proxy", {}, section);
+std::optional<ProxyConfigEntry> ProxyConfigDB::read(AConfigDB& store,
+                                                    const std::string& section) const {
+    const std::string text = store.getValue("Proxy", {}, section);
     if (text.empty()) {
         LOG(SOCK_PROXY, WARNING) << "Proxy settings in " << section << " not found";
         return {};
     }
-    LOG(SOCK_PROXY, DBG1) << "Found proxy: " << text << " in " << section;
+    LOG(SOCK_PROXY, DBG1) << "Found proxy: " << net::withoutUser(text) << " in " << section;
     ProxyConfigEntry entry{ProxyServer::FromPacString(text), nullptr};
     if (entry.proxy.scheme == ProxyServer::Invalid) {
-        LOG(SOCK_PROXY, WARNING) << "Unable to parse proxy: " << text;
+        LOG(SOCK_PROXY, WARNING) << "Unable to parse proxy: " << net::withoutUser(text);
         return {};
     }
     const security::SecureBuffer nothing(m_protectionLevel);
-    const auto user = m_store.getSecureValue("ProxyUser", nothing, section).data();
+    const auto user = store.getSecureValue("ProxyUser", nothing, section).data();
     if (user.empty())
         return entry;
     const std::string_view name(user.data(), user.size());
     LOG(SOCK_PROXY, DBG1) << "Found proxy username: " << name;
-    auto password = m_store.getSecureValue("ProxyPass", nothing, section).data();
+    auto password = store.getSecureValue("ProxyPass", nothing, section).data();
     if (!password.empty())
         entry.credential = makeCredential(name, password.data(), password.size());
     return entry;

@@ -41,11 +41,15 @@ public:
     // All routes worth trying, the most promising first and the direct ones last.
     std::vector<ProxyCandidate> buildCandidates(
         const std::vector<net::HostPortPair>& destinations) const;
+    // Adds what another store knows of the destinations, but no more than so many proxies of those
+    // that worked last or were detected. Anything may be in that store.
+    void copyEntriesFrom(AConfigDB& other, const std::vector<net::HostPortPair>& destinations,
+                         size_t most);
     // Learns from an attempt; the result is a net::ConnectResult.
     void recordResult(const ProxyCandidate& route, int result);
 
 private:
-    std::optional<ProxyConfigEntry> read(const std::string& section) const;
+    std::optional<ProxyConfigEntry> read(AConfigDB& store, const std::string& section) const;
     void write(const std::string& section, const ProxyConfigEntry& entry);
     void rewriteDetected(const std::string& section, const std::vector<ProxyConfigEntry>& entries);
     void migrate();

@@ -8,6 +8,7 @@
 #include "config/ini_file_config_db.h"
 #include "host/testing.h"
 #include "net/connect_job.h"
+#include "net/handed_settings.h"
 #include "security/secure_text.h"
 #include "security/username_password_credential.h"
 #include "text/utf.h"
@@ -85,7 +86,10 @@ TEST_F(ProxyStore, listsWhatWasDetected) {
     // What can't be read keeps its place.
     m_store.setValue("Proxy", "nonsense", "a:443\\Detected\\1");
     add(detected, "PROXY new:1");
-    EXPECT_THAT(entries(detected), ElementsAre("PROXY Host:1", "PROXY new:1"));
+    m_store.setValue("Proxy", "PROXY last:1", "a:443\\Detected\\2147483647");
+    add(detected, "PROXY newer:1");
+    EXPECT_THAT(entries(detected),
+                ElementsAre("PROXY Host:1", "PROXY new:1", "PROXY last:1", "PROXY newer:1"));
 }
 
 TEST_F(ProxyStore, learnsFromResults) {
@@ -99,6 +103,17 @@ TEST_F(ProxyStore, learnsFromResults) {
     open().recordResult(direct, 10061);
     EXPECT_THAT(entries(ProxyConfigDB::LastGood), IsEmpty());
     EXPECT_THAT(entries(ProxyConfigDB::Detected), ElementsAre("PROXY p:1 ada/x", "DIRECT"));
+}
+
+TEST_F(ProxyStore, takesOverNoMoreThanAllowed) {
+    HandedSettings other(
+        "[Manual]\nProxy=PROXY manual:1\n[a:443\\Detected\\1]\nProxy=PROXY p:1\n"
+        "[a:443\\Detected\\2]\nProxy=nonsense\n[a:443\\Detected\\3]\nProxy=PROXY p:3\n"
+        "[a:443\\LastGood]\nProxy=PROXY p:1\nProxyUser=ada\nProxyPass=~!sv1~dW5yZWFkYWJsZQ==\n");
+    open().copyEntriesFrom(other, {m_host}, 3);
+    EXPECT_THAT(entries(ProxyConfigDB::GlobalManual), IsEmpty());
+    EXPECT_THAT(entries(ProxyConfigDB::LastGood), ElementsAre("PROXY p:1"));
+    EXPECT_THAT(entries(ProxyConfigDB::Detected), ElementsAre("PROXY p:1"));
 }
 
 TEST_F(ProxyStore, ordersTheRoutes) {

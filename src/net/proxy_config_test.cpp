@@ -44,16 +44,9 @@ TEST(SchemeProxies, parse) {
         EXPECT_EQ(describe(SchemeProxies::parse(test.text)), test.expected) << test.text;
 }
 
-template <class Service>
-ProxyConfig read() {
-    ProxyConfig config;
-    EXPECT_TRUE(Service().GetProxyConfig(&config));
-    return config;
-}
-
-TEST(ProxyConfigService, readsTheUsersSettings) {
+TEST(ProxyConfig, isThatOfTheUser) {
     host::TestHost machine;
-    machine.system("/etc/resolv.conf", "search invalid\n");
+    machine.system("/etc/resolv.conf", "search b\u00FCro.example 100%.example invalid\n");
     auto key = host::RegistryKey::open(
         host::Hive::CurrentUser, R"(Software\Microsoft\Windows\CurrentVersion\Internet Settings)",
         host::Open::Create);
@@ -62,30 +55,30 @@ TEST(ProxyConfigService, readsTheUsersSettings) {
     key->setValue("ProxyServer", {1, "proxy:80"});
     key->setValue("ProxyOverride", {1, "*.local"});
 
-    ProxyConfig config = read<net::ProxyConfigServiceWinHTTP_IE>();
+    ProxyConfig config = net::userProxies();
     EXPECT_TRUE(config.autoDetect);
     EXPECT_EQ(config.pacUrl, "");
     EXPECT_EQ(describe(config.proxies), "1|proxy:80||||");
     EXPECT_EQ(config.bypassList, "*.local");
 
     key->setValue("AutoConfigURL", {1, "http://pac/"});
-    EXPECT_EQ(read<net::ProxyConfigServiceWinHTTP_IE>().pacUrl, "http://pac/");
-    config = read<net::ProxyConfigServiceWinInet>();
+    EXPECT_EQ(net::userProxies().pacUrl, "http://pac/");
+    config = net::defaultConnectionProxies();
     EXPECT_EQ(config.pacUrl, "http://pac/");
     EXPECT_EQ(describe(config.proxies), "1|proxy:80||||");
 }
 
-TEST(ProxyConfigService, readsTheMachinesSettings) {
+TEST(ProxyConfig, isThatOfTheMachine) {
     const host::TestHost machine;
     unsetenv("http_proxy");
     unsetenv("https_proxy");
     setenv("no_proxy", "*.local", 1);
-    const ProxyConfig direct = read<net::ProxyConfigServiceWinHTTP_Service>();
+    const ProxyConfig direct = net::machineProxies();
     EXPECT_TRUE(direct.autoDetect);
     EXPECT_EQ(direct.bypassList, "");
 
     setenv("https_proxy", "http://proxy:3128", 1);
-    const ProxyConfig config = read<net::ProxyConfigServiceWinHTTP_Service>();
+    const ProxyConfig config = net::machineProxies();
     EXPECT_EQ(describe(config.proxies), "2|||proxy:3128||");
     EXPECT_EQ(config.bypassList, "*.local");
 }

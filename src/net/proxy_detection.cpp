@@ -1,19 +1,21 @@
 #include <cstdlib>
-#include <map>
 
-#include "config/ini_file_config_db.h"
 #include "config/registry_config_db.h"
+#include "config/settings_file.h"
+#include "host/files.h"
 #include "log/config.h"
 #include "log/log.h"
 #include "net/connection_factory.h"
+#include "net/handed_settings.h"
+#include "net/route_runner.h"
 #include "platform/impersonator.h"
 #include "platform/shexec.h"
 #include "platform/temp_file.h"
-#include "runtime/clocks.h"
 #include "runtime/thread.h"
 #include "text/escaped_text.h"
 #include "text/strings.h"
 
+using namespace std::chrono_literals;
 using net::HostPortPair;
 using net::ProxyServer;
 
@@ -22,63 +24,28 @@ namespace {
 const char* const detectOption = "--cxn-factory-proxy-detect";
 const char* const resultKey = "detectResult";  // "1", "0" or what went wrong
 
-// What another process is to do, and what it has to know for that.
+constexpr size_t largestAnswer = 256 << 10;
+
+// What another process is to do, and the settings that it has to know for that.
 struct Order {
     const CConnectionFactory::Hosts& hosts;
     int timeoutSeconds;
     bool isUIEnabled;
     std::string name;
     char protectionLevel;
-    std::vector<ProxyConfigEntry> manual;
-    std::string eventsSection;
+    std::string settings;
 };
 
-struct Findings {
-    struct Proxy {
-        HostPortPair destination;
-        ProxyConfigDB::EntryKind kind;
-        ProxyConfigEntry entry;
-    };
-
-    std::string result;
-    std::vector<Proxy> proxies;
-    std::map<std::string, std::string> events;
-};
-
-Findings readFindings(const Order& order, AConfigDB& store) {
-    Findings findings;
-    findings.result = store.getValue(resultKey);
-    const ProxyConfigDB proxies(store, order.protectionLevel);
-    for (const std::string& host : order.hosts) {
-        const auto destination = net::parseHostPortPair(host);
-        if (!destination)
-            continue;
-        for (const auto kind : {ProxyConfigDB::LastGood, ProxyConfigDB::Detected}) {
-            for (ProxyConfigEntry& entry : proxies.Get(*destination, kind))
-                findings.proxies.push_back({*destination, kind, std::move(entry)});
-        }
-    }
-    for (const std::string& key : store.listKeys(order.eventsSection))
-        findings.events[key] = store.getValue(key, {}, order.eventsSection);
-    return findings;
-}
-
-// Lets a process of the user that this thread acts for detect proxies. Nothing when it can't be
-// started.
+// Lets a process of the user that this thread acts for detect proxies, and returns the settings as
+// that one has left them. Nothing when it can't be started.
 //
-// The two exchange a file which that user can replace by a link to any other. So the thread has to
-// act for him until this returns, and the file's content stays in memory.
-std::optional<Findings> detectInNewProcess(const Order& order) {
-    const TempFileMaker file("pd", CEnvironment::GetWritableProbeDir(false));
+// The two exchange a file which that user can replace by a link to any other, so the thread has to
+// act for him until this returns. He can also keep it waiting: hold no lock meanwhile.
+std::optional<std::string> detectInNewProcess(const Order& order) {
+    TempFileMaker file("pd", CEnvironment::GetWritableProbeDir(false));
     LOG(SOCK_PROXY, DBG1) << "proxyDetect temp file will be: [" << file.path() << "]";
-    CINIFileConfigDB store(file, order.name);
-
-    LOG(NONE, DBG3) << "Copying any global manual sections to temp file";
-    ProxyConfigDB proxies(store, order.protectionLevel);
-    for (const ProxyConfigEntry& entry : order.manual) {
-        LOG(NONE, DBG3) << "Copying global manual for [" << entry.proxy.ToURI() << "]";
-        proxies.Add({}, ProxyConfigDB::GlobalManual, entry);
-    }
+    if (!file.writeBytes(order.settings.data(), order.settings.size()) || !file.close())
+        return {};
 
     const int process = shexec_background_argv(
         {CCmdLineArgs::current()[0], detectOption, escapedVectorToText(order.hosts),
@@ -89,43 +56,48 @@ std::optional<Findings> detectInNewProcess(const Order& order) {
 
     LOG(SOCK_PROXY, DBG1) << "Waiting " << order.timeoutSeconds
                           << " seconds for proxy detect results...";
-    const host::Waiting waiting({std::chrono::seconds(order.timeoutSeconds + 1)});
-    while (store.getValue(resultKey).empty() && !waiting.over() &&
-           interruptibleSleep(std::chrono::milliseconds(250)))
-        ;
-    Findings findings = readFindings(order, store);
-    // One that is still searching would make the file again, with passwords in it.
-    if (!shexec_bg_wait(process, 1000)) {
+    const std::chrono::seconds limit(order.timeoutSeconds);
+    if (!host::waitFor(process, {limit + 1s, &AThread::current().stopFlag()})) {
+        // Still searching, it would make the file again, with passwords in it.
         host::kill(process);
-        [[maybe_unused]] const auto end = host::waitFor(process, {std::chrono::milliseconds(-1)});
+        [[maybe_unused]] const auto end = host::waitFor(process, {1s});
     }
-    return findings;
+    const auto answer = SettingsFile(file).read();
+    return answer && answer->size() <= largestAnswer ? *answer : std::string();
 }
 
 // First as the user at the console, then as our own.
-std::optional<Findings> detectInNewProcessOfAnyone(const Order& order) {
+std::optional<std::string> detectInNewProcessOfAnyone(const Order& order) {
     {
         const Impersonator consoleUser;
-        if (auto findings = detectInNewProcess(order))
-            return findings;
+        if (auto answer = detectInNewProcess(order))
+            return answer;
     }
     LOG(SOCK_PROXY, WARNING) << "Failed to spawn proxy detect process as console user - trying as "
                                 "non-console user";
-    auto findings = detectInNewProcess(order);
-    if (!findings)
+    auto answer = detectInNewProcess(order);
+    if (!answer)
         LOG(SOCK_PROXY, WARNING) << "Failed to spawn proxy detect process as non-console user";
-    return findings;
+    return answer;
 }
 
 }  // namespace
 
 bool CConnectionFactory::proxyDetect(const Hosts& hosts, int timeoutSeconds, bool inConsoleUser) {
     TRACE(NONE, DBG1, "CConnectionFactory::proxyDetect");
-    recordConnectionEvent(hosts, ProxyDetect);
-    if (checkProxyOverride())
-        return true;
-    if (!inConsoleUser)
-        return proxyDetectPrivate(hosts, timeoutSeconds);
+    const bool isFirstTime = connectionEventTime(hosts, ProxyDetect) <= 0;
+    const bool hasFound =
+        checkProxyOverride() ||
+        (inConsoleUser ? proxyDetectAsConsoleUser(hosts, timeoutSeconds)
+                       : proxyDetectPrivate(hosts, {std::chrono::seconds(timeoutSeconds)}));
+    // What is recorded isn't repeated for a day. So that mustn't be a search that was broken off,
+    // nor a first one without a result: it may have come before the network.
+    if (!AThread::current().isStopRequested() && (hasFound || !isFirstTime))
+        recordConnectionEvent(hosts, ProxyDetect);
+    return hasFound;
+}
+
+bool CConnectionFactory::proxyDetectAsConsoleUser(const Hosts& hosts, int timeoutSeconds) {
     if (m_protectionLevel == 'p' || m_protectionLevel == 'u') {
         LOG(SOCK_PROXY, ERROR) << "proxy detection requested to be done in the current console "
                                   "user, but the protection level is such that we will not be able "
@@ -134,24 +106,31 @@ bool CConnectionFactory::proxyDetect(const Hosts& hosts, int timeoutSeconds, boo
         return false;
     }
 
-    const auto findings = detectInNewProcessOfAnyone(
-        {hosts, timeoutSeconds, m_uiEnabled, m_name, m_protectionLevel,
-         proxies().Get({}, ProxyConfigDB::GlobalManual), connectionEventsSection(hosts)});
-    if (!findings)
+    LOG(NONE, DBG3) << "Copying any global manual sections to temp file";
+    HandedSettings order;
+    const auto known = order.openSection(m_name);
+    for (const ProxyConfigEntry& entry : proxies().Get({}, ProxyConfigDB::GlobalManual)) {
+        LOG(NONE, DBG3) << "Copying global manual for [" << entry.proxy.ToURI() << "]";
+        ProxyConfigDB(*known, m_protectionLevel).Add({}, ProxyConfigDB::GlobalManual, entry);
+    }
+    auto text = detectInNewProcessOfAnyone(
+        {hosts, timeoutSeconds, m_uiEnabled, m_name, m_protectionLevel, order.text()});
+    if (!text)
         return true;
-    if (findings->result == "0") {
+
+    HandedSettings answer(*std::move(text));
+    const auto found = answer.openSection(m_name);
+    const std::string result = found->getValue(resultKey);
+    if (result == "0") {
         LOG(SOCK_PROXY, ERROR) << "error while waiting on console user process to detect proxy";
         return false;
     }
-    if (findings->result != "1")
+    if (result != "1")
         LOG(SOCK_PROXY, WARNING) << "timeout while waiting on console user process to detect proxy";
-
+    else
+        recordConnectionEvent(hosts, ConnectSuccess);
     LOG(NONE, DBG3) << "Merging proxy detect results from temp file";
-    ProxyConfigDB own = proxies();
-    for (const auto& [destination, kind, entry] : findings->proxies)
-        own.Add(destination, kind, entry);
-    for (const auto& [key, value] : findings->events)
-        m_store->setValue(key, value, connectionEventsSection(hosts));
+    proxies().copyEntriesFrom(*found, destinationsOf(hosts), mostPings);
     return true;
 }
 
@@ -170,12 +149,20 @@ void CConnectionFactory::main_hook(const CCmdLineArgs& args, ProxyGUI* gui) {
     const std::string& name = values[4];
     const std::string level(trimLeft(values[5]));
 
-    CINIFileConfigDB store(values[3], {}, false);
+    const std::string& path = values[3];
+    auto order = SettingsFile(path).read();
+    if (!order)
+        std::exit(1);
+    HandedSettings store(*std::move(order), [&](const std::string& text) {
+        if (const host::ErrorCode error = host::replaceFile(path, text))
+            LOG(SOCK_PROXY, ERROR) << "can't write " << path << " -- " << host::errorText(error);
+    });
     std::string result;
     try {
         CConnectionFactory factory(store, name, gui, level[0]);
         factory.setUIEnabled(isUIEnabled);
-        result = factory.proxyDetectPrivate(hosts, timeoutSeconds) ? "1" : "0";
+        result =
+            factory.proxyDetectPrivate(hosts, {std::chrono::seconds(timeoutSeconds)}) ? "1" : "0";
     } catch (const std::exception& error) {
         LOG(SOCK_PROXY, ERROR) << "Writing Exception Proxy Result -- " << error.what();
         result = error.what();

@@ -89,6 +89,7 @@ TEST_F(Detection, findsInAnotherProcessWhatAUsersScriptNames) {
     EXPECT_EQ(found->proxy.ToURI(), proxy());
     EXPECT_NE(m_store.getValue("connectSuccess", {}, "Proxy\\ConnectionEvents\\" + host), "");
     EXPECT_TRUE(fs::is_empty(m_dataFolder));
+    EXPECT_TRUE(fs::is_empty(m_dataFolder + "../run"));
 }
 
 TEST_F(Detection, failsWhereThereIsNoWay) {

@@ -5,11 +5,8 @@
 #include <set>
 
 #include "log/log.h"
-#include "net/firefox_proxies.h"
-#include "net/mdns_proxies.h"
 #include "net/proxy_config.h"
 #include "net/proxy_resolver.h"
-#include "net/user_proxies.h"
 #include "platform/environment.h"
 #include "platform/environment_user.h"
 #include "runtime/thread.h"
@@ -22,32 +19,36 @@ namespace {
 
 using KnownRoutes = std::set<ProxyCandidate>;
 
-void append(net::ProxyConfigServices& services, const net::ProxyConfigServices& more) {
-    services.insert(services.end(), more.begin(), more.end());
-}
+// Asks all who may know.
+std::vector<net::ProxyConfig> readConfigs() {
+    std::vector<net::ProxyConfig> configs;
+    const auto add = [&](auto source) {
+        // One that fails, as without a network, must not silence the others.
+        try {
+            std::ranges::move(source(), std::back_inserter(configs));
+        } catch (const std::exception& error) {
+            LOG(SOCK_PROXY, ERROR) << "Can't read proxy settings: " << error.what();
+        }
+    };
+    const auto addOne = [&](auto source) { add([&] { return std::vector{source()}; }); };
 
-// For the service.
-net::ProxyConfigServices SystemProxyConfigServices() {
-    TRACE(SOCK_PROXY, DBG1, "net::ProxyDetect::SystemProxyConfigServices");
-    net::ProxyConfigServices services = {
-        std::make_shared<net::ProxyConfigServiceWinHTTP_Service>()};
-    append(services, net::proxiesOfAllUsers());
-    append(services, net::mdnsProxies());
-    return services;
-}
-
-net::ProxyConfigServices UserProxyConfigServices() {
-    TRACE(SOCK_PROXY, DBG1, "net::ProxyDetect::UserProxyConfigServices");
-    net::ProxyConfigServices services = {std::make_shared<net::ProxyConfigServiceWinHTTP_IE>()};
-    append(services, net::mdnsProxies());
-    append(services, net::firefoxProxies());
-    return services;
-}
-
-// For whoever runs while somebody is logged on.
-net::ProxyConfigServices InteractiveProxyConfigServices() {
-    TRACE(SOCK_PROXY, DBG1, "net::ProxyDetect::InteractiveProxyConfigServices");
-    return {std::make_shared<net::ProxyConfigServiceWinInet>()};
+    if (CEnvironment::IsElevated()) {
+        TRACE(SOCK_PROXY, DBG1, "net::ProxyDetect::SystemProxyConfigServices");
+        addOne(net::machineProxies);
+        add(net::proxiesOfAllUsers);
+        add(net::mdnsProxies);
+    } else {
+        TRACE(SOCK_PROXY, DBG1, "net::ProxyDetect::UserProxyConfigServices");
+        addOne(net::userProxies);
+        add(net::mdnsProxies);
+        add(net::firefoxProxies);
+    }
+    LOG(SOCK_PROXY, DBG1) << "Configured proxies found: " << configs.size();
+    if (CEnvironmentUser::IsUserLoggedIn()) {
+        TRACE(SOCK_PROXY, DBG1, "net::ProxyDetect::InteractiveProxyConfigServices");
+        addOne(net::defaultConnectionProxies);
+    }
+    return configs;
 }
 
 bool isBypassed(const std::string& bypassList, const HostPortPair& destination) {
@@ -68,7 +69,7 @@ struct ScriptRun {
     void run() {
         net::ProxyResolver resolver(abort);
         for (const std::string& url : pacUrls) {
-            LOG(SOCK_PROXY, DBG1) << "Attempting proxy url: " << url;
+            LOG(SOCK_PROXY, DBG1) << "Attempting proxy url: " << net::withoutUser(url);
             resolver.SetPacURL(url);
             // One that can't tell a destination's proxies isn't asked for the others.
             std::ranges::all_of(destinations, [&](const HostPortPair& destination) {
@@ -81,11 +82,10 @@ struct ScriptRun {
 
     bool ask(net::ProxyResolver& resolver, const std::string& url, const HostPortPair& destination,
              const std::string& scheme) {
-        const auto proxies =
-            abort ? std::nullopt : resolver.GetProxyForURL(scheme, destination, {});
+        const auto proxies = abort ? std::nullopt : resolver.GetProxyForURL(scheme, destination);
         if (!proxies) {
             LOG(SOCK_PROXY, DBG1) << "Unable to resolve proxies for " << destination.ToString()
-                                  << " via " << url << " for " << toUpper(scheme);
+                                  << " via " << net::withoutUser(url) << " for " << toUpper(scheme);
             return false;
         }
         for (const ProxyServer& proxy : *proxies) {
@@ -101,24 +101,15 @@ struct ScriptRun {
 
 void GetProxyConfig(const std::vector<HostPortPair>& destinations, GatheredRoutes& gathered) {
     TRACE(SOCK_PROXY, DBG3, "`anonymous-namespace'::GetProxyConfig");
-    net::ProxyConfigServices services =
-        CEnvironment::IsElevated() ? SystemProxyConfigServices() : UserProxyConfigServices();
-    LOG(SOCK_PROXY, DBG1) << "Configured proxies found: " << services.size();
-    if (CEnvironmentUser::IsUserLoggedIn())
-        append(services, InteractiveProxyConfigServices());
-
     std::vector<ProxyServer> proxies;
     std::map<std::string, std::string> bypassLists;  // by the proxy's URI
-    for (const auto& service : services) {
-        net::ProxyConfig config;
-        if (!service->GetProxyConfig(&config))
-            continue;
+    for (const net::ProxyConfig& config : readConfigs()) {
         if (config.autoDetect) {
             LOG(SOCK_PROXY, DBG3) << "Found auto-configure proxy";
             gathered.autoDetect = true;
         }
         if (!config.pacUrl.empty()) {
-            LOG(SOCK_PROXY, DBG3) << "Found PAC URL " << config.pacUrl;
+            LOG(SOCK_PROXY, DBG3) << "Found PAC URL " << net::withoutUser(config.pacUrl);
             if (std::ranges::count(gathered.pacUrls, config.pacUrl) == 0)
                 gathered.pacUrls.push_back(config.pacUrl);
         }
@@ -160,18 +151,13 @@ std::vector<ProxyCandidate> resolveProxyScripts(const std::vector<HostPortPair>&
     if (run->pacUrls.empty())
         return {};
 
-    constexpr std::chrono::milliseconds patience(
-        500);  // only looking up a name takes longer to notice the flag.
     CThread thread;
     thread.start("pac_thread", [run] { run->run(); });
-    const host::Waiting waiting(wait);
-    while (!thread.wait({waiting.slice()})) {
-        if (!waiting.over())
-            continue;
-        run->abort = true;
-        if (!thread.wait({patience}))
-            thread.abandon();
-        return {};
-    }
-    return std::move(run->found);
+    if (thread.wait(wait))
+        return std::move(run->found);
+    run->abort = true;
+    constexpr std::chrono::milliseconds patience(500);  // only looking up a name takes longer
+    if (!thread.wait({patience}))
+        thread.abandon();
+    return {};
 }

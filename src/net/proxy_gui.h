@@ -2,6 +2,7 @@
 
 #include <memory>
 
+#include "host/wait.h"
 #include "security/credential.h"
 
 // Asks somebody for the user and password that a proxy demands.
@@ -9,7 +10,7 @@ class ProxyGUI {
 public:
     virtual ~ProxyGUI() = default;
 
-    // Blocks until there is an answer. Nothing when the user doesn't want to, or doesn't answer in
-    // time.
-    virtual std::shared_ptr<ICredential> getCredentials(int timeoutSeconds) = 0;
+    // Blocks until there is an answer. Nothing when the user doesn't want to, and when the wait is
+    // over.
+    virtual std::shared_ptr<ICredential> getCredentials(const host::Wait& wait) = 0;
 };

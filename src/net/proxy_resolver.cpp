@@ -14,11 +14,9 @@ namespace net {
 namespace {
 
 enum : host::ErrorCode {
-    TimedOut = 12002,
-    LogonWanted = 12015,
+    TimedOut = host::Error::RequestTimedOut,
+    LogonWanted = host::Error::LogonRequired,
     NotFetched = 12167,
-    HelperFailed = 12178,
-    NothingDiscovered = 12180,
 };
 
 constexpr int connectTimeout = 10000, exchangeTimeout = 10000;  // ms
@@ -107,22 +105,20 @@ host::Result<std::string> ProxyResolver::evaluate(const std::string& url, const 
             return script;
         m_script = *std::move(script);
     }
-    auto answer =
-        host::evaluatePac(*m_script, url, host, {std::chrono::milliseconds(-1), &m_abort});
-    if (answer.code() == TimedOut || answer.code() == HelperFailed)
+    auto answer = host::evaluatePac(*m_script, url, host, {.abort = &m_abort});
+    if (answer.code() == host::Error::RequestTimedOut ||
+        answer.code() == host::Error::ProxyScriptFailed)
         m_script.reset();
     return answer;
 }
 
 std::optional<ProxyServerList> ProxyResolver::GetProxyForURL(const std::string& scheme,
-                                                             const HostPortPair& destination,
-                                                             const std::string& path) {
+                                                             const HostPortPair& destination) {
     TRACE(SOCK_PROXY, DBG3, "net::ProxyResolverWinHTTP::GetProxyForURL");
-    LOG(SOCK_PROXY, DBG1) << "Processing PAC URL: " << m_pacUrl;
-    const auto answer =
-        evaluate(scheme + "://" + destination.ToString() + path, destination.host());
+    LOG(SOCK_PROXY, DBG1) << "Processing PAC URL: " << withoutUser(m_pacUrl);
+    const auto answer = evaluate(scheme + "://" + destination.ToString(), destination.host());
     if (!answer) {
-        if (answer.code() == LogonWanted)
+        if (answer.code() == host::Error::LogonRequired)
             LOG(SOCK_PROXY, DBG1) << "PAC URL requires authentication";
         LOG(SOCK_PROXY, ERROR) << "WinHttpGetProxyForURL failed: " << answer.code();
         return {};
@@ -131,7 +127,7 @@ std::optional<ProxyServerList> ProxyResolver::GetProxyForURL(const std::string& 
         LOG(SOCK_PROXY, DBG1) << "No proxy declared";
         return ProxyServerList{{ProxyServer::Direct, {}}};
     }
-    LOG(SOCK_PROXY, DBG1) << "Named proxy declared: " << *answer;
+    LOG(SOCK_PROXY, DBG1) << "Named proxy declared: " << withoutUser(*answer);
     ProxyServerList proxies;
     for (const std::string& entry : splitAny(*answer, ";"))
         proxies.push_back(ProxyServer::FromString(entry));
@@ -141,11 +137,15 @@ std::optional<ProxyServerList> ProxyResolver::GetProxyForURL(const std::string& 
 
 host::Result<std::string> detectPacUrl() {
     for (const std::string& candidate : host::pacCandidates()) {
-        const std::string host = uri(candidate).host.value_or("");
-        if (!AddressList::lookup(host, AddressList::defaultFamily()).addresses.empty())
-            return candidate;
+        try {
+            const std::string host = uri(candidate).host.value_or("");
+            if (!AddressList::lookup(host, AddressList::defaultFamily()).addresses.empty())
+                return candidate;
+        } catch (const uri_syntax_error&) {
+            LOG(SOCK_PROXY, WARNING) << "No host can have that name: " << candidate;
+        }
     }
-    return host::Failure{NothingDiscovered};
+    return host::Failure{host::Error::ProxyScriptNotFound};
 }
 
 }  // namespace net

@@ -25,8 +25,7 @@ public:
 
     // The proxies to try, in their order. Nothing when the script can't tell, which is logged.
     std::optional<ProxyServerList> GetProxyForURL(const std::string& scheme,
-                                                  const HostPortPair& destination,
-                                                  const std::string& path);
+                                                  const HostPortPair& destination);
 
 private:
     host::Result<std::string> evaluate(const std::string& url, const std::string& host);
@@ -36,7 +35,7 @@ private:
     std::optional<std::string> m_script;
 };
 
-// Where the network keeps its script. 12180: it has none.
+// Where the network keeps its script. ProxyScriptNotFound: it has none.
 host::Result<std::string> detectPacUrl();
 
 }  // namespace net

@@ -9,7 +9,6 @@ using namespace std::chrono_literals;
 
 namespace {
 
-constexpr size_t mostPings = 30;  // not counting the routes of scripts
 constexpr auto scriptTimeout = 60s;
 
 }  // namespace
@@ -17,7 +16,7 @@ constexpr auto scriptTimeout = 60s;
 RouteResults tryRoutes(const GatheredRoutes& gathered,
                        const std::vector<net::HostPortPair>& destinations,
                        const ApplianceConnectJob::Request& request, ProxyConfigDB& proxies,
-                       int timeoutSeconds) {
+                       const host::Wait& wait) {
     RouteResults results;
     net::ThreadedConnector connector;
     const auto add = [&](const ProxyCandidate& route) {
@@ -40,21 +39,19 @@ RouteResults tryRoutes(const GatheredRoutes& gathered,
         proxies.recordResult(route, result);
     };
 
-    const int64_t timeoutMs = timeoutSeconds * int64_t(1000);
     if (request.purpose != ApplianceConnectJob::Ping) {
         std::ranges::for_each(gathered.routes, add);
-        connector.run({.timeoutMs = timeoutMs, .jobTimeoutMs = 35000}, onResult);
+        connector.run({.all = wait, .eachJob = 35s}, onResult);
         return results;
     }
 
     std::ranges::for_each(gathered.routes | std::views::take(mostPings), add);
     bool areScriptsAsked = false;
-    connector.run({.timeoutMs = timeoutMs, .jobTimeoutMs = 60000, .threads = 10}, onResult,
-                  [&](const AbortFlag& abort) {
-                      if (!std::exchange(areScriptsAsked, true))
-                          std::ranges::for_each(
-                              resolveProxyScripts(destinations, gathered, {scriptTimeout, &abort}),
-                              add);
-                  });
+    connector.run(
+        {.all = wait, .eachJob = 60s, .threads = 10}, onResult, [&](const AbortFlag& abort) {
+            if (!std::exchange(areScriptsAsked, true))
+                std::ranges::for_each(
+                    resolveProxyScripts(destinations, gathered, {scriptTimeout, &abort}), add);
+        });
     return results;
 }

@@ -4,7 +4,6 @@
 #include <mutex>
 #include <vector>
 
-#include "runtime/clocks.h"
 #include "runtime/thread.h"
 
 namespace net {
@@ -43,7 +42,7 @@ public:
 
     void waitForEnd() {
         std::unique_lock lock(m_mutex);
-        AThread::waitFor(m_changed, lock, {{std::chrono::milliseconds(m_limits.timeoutMs)}},
+        AThread::waitFor(m_changed, lock, m_limits.all,
                          [this] { return m_working == 0 || m_cancelled; });
     }
 
@@ -94,7 +93,7 @@ private:
 
     int connect(ConnectJob& job) {
         try {
-            return job.Connect(m_limits.jobTimeoutMs, m_cancelled);
+            return job.Connect({m_limits.eachJob, &m_cancelled});
         } catch (const std::exception& error) {
             LOG(SOCK_PROXY, ERROR) << "exception -- " << error.what();
             return Failed;

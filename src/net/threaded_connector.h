@@ -1,6 +1,6 @@
 #pragma once
 
-#include <cstdint>
+#include <chrono>
 #include <deque>
 #include <functional>
 #include <memory>
@@ -12,8 +12,8 @@ namespace net {
 // Runs connect jobs on threads of its own, in the order in which they were added: one after
 // another, or some side by side.
 //
-//     connector.addJob(std::make_shared<ProxyConnectJob>(route));
-//     connector.run({.timeoutMs = 60000}, [&](ConnectJob& job, int result) {
+//     connector.addJob(std::make_shared<ApplianceConnectJob>(route, request));
+//     connector.run({.all = 60s}, [&](ConnectJob& job, int result) {
 //         if (result == Connected) {
 //             socket = job.takeSocket();
 //             connector.shutdown();
@@ -25,8 +25,8 @@ namespace net {
 class ThreadedConnector {
 public:
     struct Limits {
-        int64_t timeoutMs = -1;    // of the whole run; negative: none
-        int jobTimeoutMs = 35000;  // handed to each job
+        host::Wait all = {};                       // of the whole run
+        std::chrono::milliseconds eachJob{35000};  // what each job is told
         size_t threads = 1;
     };
 

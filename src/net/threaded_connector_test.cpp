@@ -17,7 +17,7 @@ public:
         : m_connect(std::move(connect)) {}
     explicit FakeJob(int result) : FakeJob([=](const AbortFlag&) { return result; }) {}
 
-    int Connect(int, const AbortFlag& abort) override { return m_connect(abort); }
+    int Connect(const host::Wait& wait) override { return m_connect(*wait.abort); }
 
 private:
     std::function<int(const AbortFlag&)> m_connect;
@@ -91,7 +91,7 @@ TEST_F(Connector, triesSideBySide) {
 
 TEST_F(Connector, endsInTimeWhateverTheJobsDo) {
     add(waitForAbort);
-    run({.timeoutMs = 50});
+    run({.all = {std::chrono::milliseconds(50)}});
     EXPECT_THAT(m_results, ElementsAre());
 
     // A job that doesn't come back is left behind, and nobody hears of it later.
@@ -102,7 +102,7 @@ TEST_F(Connector, endsInTimeWhateverTheJobsDo) {
         ended->count_down();
         return int(Connected);
     });
-    run({.timeoutMs = 50});
+    run({.all = {std::chrono::milliseconds(50)}});
     end->count_down();
     ended->wait();
     EXPECT_THAT(m_results, ElementsAre());

@@ -1,5 +1,3 @@
-#include "net/user_proxies.h"
-
 #include <unistd.h>
 
 #include <cstdio>
@@ -8,6 +6,7 @@
 
 #include "config/registry_config_db.h"
 #include "log/log.h"
+#include "net/proxy_config.h"
 #include "runtime/clocks.h"
 #include "text/strings.h"
 
@@ -17,34 +16,8 @@ namespace {
 using host::Hive;
 using host::RegistryKey;
 
-constexpr size_t mostProfiles = 1000, mostServices = 10;
+constexpr size_t mostProfiles = 1000, mostTexts = 10;
 const char* const profileList = R"(SOFTWARE\Microsoft\Windows NT\CurrentVersion\ProfileList)";
-
-class ProxyConfigServicePACUrl : public ProxyConfigService {
-public:
-    explicit ProxyConfigServicePACUrl(std::string url) : m_url(std::move(url)) {}
-
-    bool GetProxyConfig(ProxyConfig* config) override {
-        config->pacUrl = m_url;
-        return true;
-    }
-
-private:
-    const std::string m_url;
-};
-
-class ProxyConfigServiceHTTP : public ProxyConfigService {
-public:
-    explicit ProxyConfigServiceHTTP(std::string proxies) : m_proxies(std::move(proxies)) {}
-
-    bool GetProxyConfig(ProxyConfig* config) override {
-        config->proxies = SchemeProxies::parse(m_proxies);
-        return true;
-    }
-
-private:
-    const std::string m_proxies;
-};
 
 // By their lower case, as texts that differ only in that are one.
 using Texts = std::map<std::string, std::string>;
@@ -102,18 +75,20 @@ private:
     bool m_isMounted = false;
 };
 
-template <class Service>
-void addServices(const Texts& texts, const char* kind, const char* plural,
-                 ProxyConfigServices& services) {
-    size_t count = 0;
+// The first of them, for which `kind` is the word in the log.
+std::vector<std::string> chooseFrom(const Texts& texts, const std::string& kind,
+                                    const char* plural) {
+    std::vector<std::string> chosen;
     for (const std::string& text : texts | std::views::values) {
-        if (count++ < mostServices) {
-            LOG(SOCK_PROXY, DBG1) << "Win_EachUser found " << kind << " -- " << text;
-            services.push_back(std::make_shared<Service>(text));
+        if (chosen.size() < mostTexts) {
+            LOG(SOCK_PROXY, DBG1) << "Win_EachUser found " << kind << " -- " << withoutUser(text);
+            chosen.push_back(text);
         } else {
-            LOG(SOCK_PROXY, WARNING) << "ignoring beyond 10 " << plural << " -- " << text;
+            LOG(SOCK_PROXY, WARNING)
+                << "ignoring beyond 10 " << plural << " -- " << withoutUser(text);
         }
     }
+    return chosen;
 }
 
 // Names that no other scan uses at the same time.
@@ -130,7 +105,7 @@ bool isBuiltin(const std::string& sid) {
 
 }  // namespace
 
-ProxyConfigServices proxiesOfAllUsers() {
+std::vector<ProxyConfig> proxiesOfAllUsers() {
     Texts pacUrls, proxies;
     const std::string prefix = hivePrefix();
     CRegistryConfigDB users(Hive::Users, "");
@@ -156,10 +131,12 @@ ProxyConfigServices proxiesOfAllUsers() {
     }
     LOG(SOCK_PROXY, DBG1) << "finished enumerating over profile SIDs";
 
-    ProxyConfigServices services;
-    addServices<ProxyConfigServicePACUrl>(pacUrls, "PAC URL", "PAC URLs", services);
-    addServices<ProxyConfigServiceHTTP>(proxies, "HTTP Proxy", "HTTP Proxy", services);
-    return services;
+    std::vector<ProxyConfig> configs;
+    for (const std::string& url : chooseFrom(pacUrls, "PAC URL", "PAC URLs"))
+        configs.push_back({.pacUrl = url});
+    for (const std::string& text : chooseFrom(proxies, "HTTP Proxy", "HTTP Proxy"))
+        configs.push_back({.proxies = SchemeProxies::parse(text)});
+    return configs;
 }
 
 }  // namespace net

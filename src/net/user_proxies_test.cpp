@@ -1,11 +1,11 @@
-#include "net/user_proxies.h"
-
 #include <gtest/gtest.h>
 #include <unistd.h>
 
 #include "host/registry.h"
 #include "host/testing.h"
 #include "host/user.h"
+#include "log/config.h"
+#include "net/proxy_config.h"
 
 using host::Hive;
 using host::RegistryKey;
@@ -25,11 +25,8 @@ void enter(uid_t uid, const std::string& software, const Values& values) {
 
 std::vector<std::string> read() {
     std::vector<std::string> found;
-    for (const auto& service : net::proxiesOfAllUsers()) {
-        net::ProxyConfig config;
-        EXPECT_TRUE(service->GetProxyConfig(&config));
+    for (const net::ProxyConfig& config : net::proxiesOfAllUsers())
         found.push_back(config.pacUrl.empty() ? config.proxies.single.ToURI() : config.pacUrl);
-    }
     return found;
 }
 
@@ -42,11 +39,17 @@ TEST(ProxiesOfAllUsers, areReadFromEachHive) {
 
     const uid_t daemon = 1, bin = 2;
     enter(0, "Software", {{"AutoConfigURL", "http://root/"}});
-    enter(daemon, "Software", {{"AutoConfigURL", "http://PAC/"}, {"ProxyServer", "off:1"}});
+    enter(daemon, "Software",
+          {{"AutoConfigURL", "http://ada:secret@PAC/"}, {"ProxyServer", "off:1"}});
     enter(daemon, "Software\\Policies", {{"ProxyEnable", "1"}, {"ProxyServer", "policy:1"}});
     enter(bin, "Software",
-          {{"AutoConfigURL", "http://pac/"}, {"ProxyEnable", "1"}, {"ProxyServer", "own:2"}});
-    EXPECT_EQ(read(), (Found{"http://pac/", "own:2", "policy:1"}));
+          {{"AutoConfigURL", "http://ada:secret@pac/"},
+           {"ProxyEnable", "1"},
+           {"ProxyServer", "http://ada:secret@own:2"}});
+    const tavlo::Capture log(tavlo::Category::SOCK_PROXY);
+    EXPECT_EQ(read(), (Found{"http://ada:secret@pac/", "own:2", "policy:1"}));
+    EXPECT_TRUE(log.contains("HTTP Proxy -- ****@own:2"));
+    EXPECT_FALSE(log.contains("secret"));
     // Nothing stays loaded.
     EXPECT_EQ(RegistryKey::open(Hive::Users, "", host::Open::Read)->keyNames(),
               std::vector{host::userId(0)});

@@ -44,21 +44,15 @@ std::string_view trimBlanks(std::string_view text) {
     return text.substr(0, text.find_last_not_of(" \t") + 1);
 }
 
-// People write "http://user:password@proxy", although the user doesn't belong there.
-std::string withoutUser(std::string_view text) {
-    const size_t at = text.rfind('@');
-    return at == text.npos ? std::string(text) : "****" + std::string(text.substr(at));
-}
-
 ProxyServer fromHostPort(ProxyServer::Scheme scheme, std::string_view text) {
     text = trimBlanks(text);
+    text.remove_prefix(text.rfind('@') + 1);  // a user doesn't belong here, but people write him
     if (scheme == ProxyServer::Invalid)
         return {};
     if (scheme == ProxyServer::Direct) {
         if (text.empty())
             return {scheme, {}};
-        LOG(SOCK_PROXY, ERROR) << "Unexpected trailing characters for DIRECT: "
-                               << withoutUser(text);
+        LOG(SOCK_PROXY, ERROR) << "Unexpected trailing characters for DIRECT: " << text;
         return {};
     }
 
@@ -70,7 +64,7 @@ ProxyServer fromHostPort(ProxyServer::Scheme scheme, std::string_view text) {
     } catch (const std::runtime_error&) {
         // The host can't exist.
     }
-    LOG(SOCK_PROXY, ERROR) << "Unable to parse host and port from " << withoutUser(text);
+    LOG(SOCK_PROXY, ERROR) << "Unable to parse host and port from " << text;
     return {};
 }
 
@@ -116,6 +110,11 @@ std::string ProxyServer::ToPacString() const {
         return {};
     }
     return std::string(kind->pacWord) + (scheme == Direct ? "" : " " + hostPort.ToString());
+}
+
+std::string withoutUser(std::string_view text) {
+    const size_t at = text.rfind('@');
+    return at == text.npos ? std::string(text) : "****" + std::string(text.substr(at));
 }
 
 bool ProxyServer::operator<(const ProxyServer& other) const {

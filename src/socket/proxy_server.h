@@ -31,4 +31,8 @@ struct ProxyServer {
     HostPortPair hostPort;
 };
 
+// For lines of the log. People write "http://user:password@proxy", also in lists of proxies and in
+// URLs; all before the last "@" is hidden.
+std::string withoutUser(std::string_view text);
+
 }  // namespace net

@@ -20,6 +20,7 @@ TEST(ProxyServer, isReadFromAUri) {
         {"Socks://host", {ProxyServer::Socks4, {"host", 1080}}, "socks4://host:1080"},
         {"socks5://[::1]", {ProxyServer::Socks5, {"::1", 1080}}, "socks5://[::1]:1080"},
         {"[::1]:3128", {ProxyServer::Http, {"::1", 3128}}, "[::1]:3128"},
+        {"http://ada:secret@host:80", {ProxyServer::Http, {"host", 80}}, "host:80"},
         {"direct://", {ProxyServer::Direct, {}}, "direct://"},
     };
     for (const auto& test : cases) {
@@ -72,11 +73,11 @@ TEST(ProxyServer, hasAnOrder) {
 TEST(ProxyServer, doesNotLogPasswords) {
     tavlo::TestLog log;
     log.configure("[tavlo/test]\noutput=agent.log\ncategory.ALL=DBG4\n");
-    ProxyServer::FromString("http://ada:secret@host:80");
+    ProxyServer::FromString("http://ada:secret@host:x");
     ProxyServer::FromString("direct://ada:secret@host");
     ProxyServer::FromPacString("http://ada:secret@host:80");
     const std::string lines = testing::PrintToString(log.lines());
-    EXPECT_THAT(lines, testing::HasSubstr("Unable to parse host and port from ****@host:80"));
+    EXPECT_THAT(lines, testing::HasSubstr("Unable to parse host and port from host:x"));
     EXPECT_THAT(lines, testing::Not(testing::HasSubstr("secret")));
 }
 

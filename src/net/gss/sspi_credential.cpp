@@ -2,6 +2,7 @@
 
 #include "log/log.h"
 #include "net/gss/sspi_exception.h"
+#include "security/wiped.h"
 
 namespace GSS {
 namespace {
@@ -23,6 +24,24 @@ std::string checkedMechanism(const OID& mechanism) {
     return mechanism.der();
 }
 
+// People also write "alice@corp.example", but the packages want to know which part is the domain.
+std::pair<std::u16string, std::u16string> nameAndDomain(const WinntCredential& user) {
+    std::u16string name = user.getUsername(), domain = user.getDomain();
+    const size_t at = name.find(u'@');
+    if (domain.empty() && at != 0 && at != name.npos) {
+        domain = name.substr(at + 1);
+        name.resize(at);
+    }
+    return {std::move(name), std::move(domain)};
+}
+
+// For a call that may ask a server, for minutes: whoever else needs the password mustn't wait.
+security::LockedVector<char16_t> clearCopy(const SecureBuffer& password) {
+    const SecureBuffer::ClearTextScope clear(password);
+    const std::u16string_view text = clear.wideText();
+    return {text.begin(), text.end()};
+}
+
 }  // namespace
 
 SSPICredential::SSPICredential(const host::sspi::Functions& functions, const SSPIName& name,
@@ -42,9 +61,10 @@ SSPICredential::SSPICredential(const host::sspi::Functions& functions, WinntCred
     const auto& acquire = required(functions.acquireCredential,
                                    "AcquireHandle missing AcquireCredentialsHandle", Failure);
     const std::string id = checkedMechanism(mechanism);
-    const SecureBuffer::ClearTextScope password(user.getPassword());
+    const auto [name, domain] = nameAndDomain(user);
+    const auto password = clearCopy(user.getPassword());
     const host::sspi::Status status =
-        acquire(id, useOf(usage), user.getAuthIdentity(password).value(), m_handle);
+        acquire(id, useOf(usage), {name, domain, {password.data(), password.size()}}, m_handle);
     if (status != host::sspi::SEC_E_OK)
         user.setLastStatus(int32_t(status));
     check(status, "AcquireHandle");

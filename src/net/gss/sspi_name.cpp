@@ -18,10 +18,10 @@ SSPIName::SSPIName(std::string text, const OID& type) : m_text(std::move(text)) 
 SSPIName::SSPIName(const std::string& serviceClass, const std::string& service,
                    const std::string& instance, uint16_t port) {
     TRACE(UTIL_GSSAPI, DBG2, "GSS::SSPIName::SSPIName");
-    constexpr host::ErrorCode invalidParameter = 87;
     if (serviceClass.empty() || service.empty())
-        throw SSPIException(BadName, "SSPIName DsMakeSpn " + host::errorText(invalidParameter),
-                            invalidParameter);
+        throw SSPIException(BadName,
+                            "SSPIName DsMakeSpn " + host::errorText(host::Error::BadParameter),
+                            host::Error::BadParameter);
     const std::string& host = instance.empty() ? service : instance;
     m_text = serviceClass + '/' + host;
     if (port != 0)

@@ -1,5 +1,7 @@
 #include <gmock/gmock.h>
 
+#include <future>
+
 #include "host/logon/test_ntlm.h"
 #include "net/gss/sspi_exception.h"
 #include "net/gss/sspi_manager.h"
@@ -122,6 +124,25 @@ TEST(SSPIManager, tellsWhyThereIsNoCredential) {
     EXPECT_THAT(create(alice, OID("1.2.3")), HasSubstr("\nUnknown mechanism 1.2.3"));
     EXPECT_THAT(create(std::make_shared<AWSBinarySecretCredential>(), mechNTLM()),
                 StartsWith("9 2148074253: "));
+}
+
+TEST(SSPICredential, keepsNobodyFromThePasswordWhileAServerIsAsked) {
+    const auto alice = user(u"alice@corp.example", u"secret");
+    Functions functions;
+    functions.acquireCredential = [&](auto&&, Use, const Identity& identity, auto&&) {
+        auto other = std::async(std::launch::async, [&] {
+            return std::u16string(SecureBuffer::ClearTextScope(alice->getPassword()).wideText());
+        });
+        EXPECT_EQ(other.wait_for(std::chrono::seconds(10)), std::future_status::ready);
+        EXPECT_EQ(identity.user, u"alice");
+        EXPECT_EQ(identity.domain, u"corp.example");
+        EXPECT_EQ(identity.password, u"secret");
+        return SEC_E_LOGON_DENIED;
+    };
+    EXPECT_NE(failureOf([&] {
+                  SSPIManager(functions).createCredential(InitiateOnly, alice, mechSPNEGO());
+              }),
+              "");
 }
 
 }  // namespace
