@@ -4,24 +4,19 @@
 #include <optional>
 
 #include "config/site_settings.h"
-#include "runtime/clocks.h"
 #include "socket/http_request.h"
 
 namespace {
-
-constexpr int answerTimeout = 30000;  // ms
 
 // The answer with its headers. None when it doesn't come in time.
 std::optional<CHTTPResponse> ask(CTCPSocket& socket, CHTTPRequest& request,
                                  const AbortFlag& abort) {
     request.setHeader("X-Ns-Company", getSiteSetting("COMPANY"));
-    CHTTPResponse response = request.beginResponse(CTCPStream(&socket));
-    const host::Waiting waiting({std::chrono::milliseconds(answerTimeout), &abort});
-    while (!response.waitForHeaders(250)) {
-        if (waiting.over())
-            return {};
+    try {
+        return request.beginResponse(socket, {std::chrono::seconds(30), &abort});
+    } catch (const HTTPTimeout&) {
+        return {};
     }
-    return response;
 }
 
 bool isTooBusy(unsigned status) {

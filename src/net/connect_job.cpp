@@ -1,7 +1,7 @@
 #include "net/connect_job.h"
 
 #include "net/http_connector.h"
-#include "net/socket_watch.h"
+#include "socket/socket_watch.h"
 #include "socket/tls_socket.h"
 
 namespace net {
@@ -56,7 +56,7 @@ int ProxyConnectJob::Connect(int timeoutMs, const AbortFlag& abort) {
 }
 
 int ProxyConnectJob::startTLS(int timeoutMs, const AbortFlag& abort) {
-    const SocketWatch watch(*m_socket, timeoutMs, abort);
+    const SocketWatch watch({std::chrono::milliseconds(timeoutMs), &abort});
     const std::unique_ptr<CTCPSocket> plain = std::move(m_socket);
     auto secure = std::make_unique<CTCPSSLClientSocket>();
     try {

@@ -5,8 +5,7 @@
 #include <cstring>
 #include <optional>
 
-#include "host/socket_error.h"
-#include "net/socket_watch.h"
+#include "socket/socket_watch.h"
 
 using net::AddressList;
 using net::HostPortPair;
@@ -71,15 +70,16 @@ std::unique_ptr<CTCPSocket> CProxyDirect::connect(const HostPortPair& destinatio
                                                   const AbortFlag& abort) {
     auto socket = std::make_unique<CTCPSocket>();
     try {
-        if (socket->connect(destination.host(), destination.port(), timeoutMs, &abort)) {
+        if (socket->connect(destination.host(), destination.port(),
+                            {std::chrono::milliseconds(timeoutMs), &abort})) {
             LOG(SOCK_PROXY, INFO) << "DIRECT: Connected to [" << destination.host() << ":"
                                   << destination.port() << "]";
             return socket;
         }
-        m_lastError = host::lastSocketError();
     } catch (const std::exception& error) {
         LOG(SOCK_PROXY, ERROR) << "DIRECT: exception connecting to proxy '" << error.what() << "'";
     }
+    m_lastError = socket->connectError();
     LOG(SOCK_PROXY, ERROR) << "DIRECT: error connecting " << m_lastError;
     return nullptr;
 }
@@ -94,19 +94,19 @@ std::unique_ptr<CTCPSocket> CProxySOCKS::connect(const HostPortPair& destination
     auto socket = std::make_unique<CTCPSocket>();
     bool isConnected = false;
     try {
-        isConnected = socket->connect(proxy.host(), proxy.port(), timeoutMs, &abort);
-        if (!isConnected)
-            m_lastError = host::lastSocketError();
+        isConnected = socket->connect(proxy.host(), proxy.port(),
+                                      {std::chrono::milliseconds(timeoutMs), &abort});
     } catch (const std::exception& error) {
         LOG(SOCK_PROXY, ERROR) << "SOCKS: exception connecting to proxy '" << error.what() << "'";
     }
     if (!isConnected) {
+        m_lastError = socket->connectError();
         LOG(SOCK_PROXY, ERROR) << "SOCKS: error connecting to proxy " << m_lastError;
         return nullptr;
     }
 
     const std::string request = socksRequest(destination);
-    const SocketWatch watch(*socket, timeoutMs, abort);
+    const SocketWatch watch({std::chrono::milliseconds(timeoutMs), &abort});
     if (!negotiateSocks(*socket, request, m_lastError))
         return nullptr;
     socket->setTargetHost(destination.host(), destination.port());

@@ -3,10 +3,9 @@
 #include <algorithm>
 #include <charconv>
 
-#include "host/socket_error.h"
 #include "net/proxy_logon.h"
-#include "net/socket_watch.h"
 #include "runtime/thread.h"
+#include "socket/socket_watch.h"
 #include "text/strings.h"
 
 using net::HostPortPair;
@@ -128,13 +127,14 @@ bool Conversation::connect() {
         return true;
     m_socket = std::make_unique<CTCPSocket>();
     try {
-        if (m_socket->connect(m_proxy.host(), m_proxy.port(), m_timeoutMs, &m_abort))
+        if (m_socket->connect(m_proxy.host(), m_proxy.port(),
+                              {std::chrono::milliseconds(m_timeoutMs), &m_abort}))
             return true;
-        m_error = host::lastSocketError();
     } catch (const std::exception& error) {
         LOG(SOCK_PROXY, ERROR) << "HTTP: Exception connecting to " << m_proxy.host() << ":"
                                << m_proxy.port() << " " << error.what();
     }
+    m_error = m_socket->connectError();
     LOG(SOCK_PROXY, ERROR) << "HTTP: Error connecting to " << m_proxy.host() << ":"
                            << m_proxy.port() << " " << m_error;
     return false;
@@ -142,7 +142,7 @@ bool Conversation::connect() {
 
 // Whether there is an answer to go on with.
 bool Conversation::exchange(Response& response) {
-    const SocketWatch watch(*m_socket, m_timeoutMs, m_abort);
+    const SocketWatch watch({std::chrono::milliseconds(m_timeoutMs), &m_abort});
     return sendRequest() && readHead(response) && (response.status != 407 || readRefusal(response));
 }
 
