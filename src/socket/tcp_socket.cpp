@@ -61,8 +61,10 @@ bool CTCPSocket::connect(const std::string& host, uint16_t port, const host::Wai
         LOG(SOCK, DBG1) << m_label << "(" << attempt++ << ") connecting to: " << host << ":"
                         << port;
         if (startConnecting(address)) {
-            if (wait.limit == std::chrono::milliseconds(0))
+            if (wait.limit == std::chrono::milliseconds(0)) {
+                m_connectError = SocketError::InProgress;
                 return false;
+            }
             if (isConnectDone()) {
                 logSocketEvent("connected");
                 donateConnectedSocketHandle(getHandle(), host, port, {}, 0);
