@@ -39,9 +39,12 @@ host::ErrorCode SocketWatch::over() {
 }
 
 host::ErrorCode SocketWatch::waitFor(host::Watched socket) {
+    if (!innermost) {
+        host::waitForSockets({&socket, 1}, {});
+        return host::Error::None;
+    }
     bool isReady = false;
-    const host::Waiting waiting = innermost ? innermost->m_waiting : host::Wait{};
-    host::waitUntil(waiting, [&](auto slice) {
+    host::waitUntil(innermost->m_waiting, [&](auto slice) {
         isReady = host::waitForSockets({&socket, 1}, {slice}) != 0;
         return isReady || over();
     });
