@@ -134,7 +134,7 @@ int SocketEventLoop::waitingTime() const {
 }
 
 void SocketEventLoop::serveSockets() {
-    if (!m_waiter.wait(m_ready, waitingTime()))
+    if (!m_waiter.wait(m_ready, {std::chrono::milliseconds(waitingTime())}))
         return;
     LOGF(LASPIO, DBG2, "waiter returned with work to do");
     while (m_ready.next()) {

@@ -89,7 +89,7 @@ protected:
     }
 
     std::unique_ptr<Connection> connect(CTCPSocket& peer) {
-        EXPECT_TRUE(peer.connect("127.0.0.1", m_listener.port(), 0));
+        EXPECT_TRUE(peer.connect("127.0.0.1", m_listener.port()));
         auto socket = std::make_unique<CTCPSocket>();
         socket->donateConnectedSocketHandle(m_listener.accept(), "", 0, "", 0);
         return std::make_unique<Connection>(std::make_unique<laspio::TCPStream>(std::move(socket)));
@@ -344,7 +344,7 @@ TEST(TCPStream, readsOnInsideATLSRecord) {
         peers::stall(*secure);
     });
     auto socket = std::make_unique<COpenSSLSocket>(COpenSSLSocket::Client);
-    ASSERT_TRUE(socket->connect("localhost", server.port(), 0));
+    ASSERT_TRUE(socket->connect("localhost", server.port()));
 
     laspio::SocketEventLoop loop;
     size_t received = 0;

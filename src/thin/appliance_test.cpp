@@ -71,7 +71,7 @@ TEST(ThinSession, isUnderstoodByTheAppliance) {
                        {"openssl", "x509", "-in", listening["authority"], "-outform", "DER"})}));
 
     auto socket = std::make_unique<CTCPSSLClientSocket>();
-    ASSERT_TRUE(socket->connect("localhost", listening["port"], 0));
+    ASSERT_TRUE(socket->connect("localhost", listening["port"]));
     EXPECT_TRUE(socket->isVerified());
     peers::send(*socket,
                 "GET /ns HTTP/1.1\r\nConnection: upgrade\r\nhost: localhost\r\n"

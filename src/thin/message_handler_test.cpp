@@ -24,8 +24,7 @@ class Connection {
 public:
     Connection() {
         auto socket = std::make_unique<CTCPSocket>();
-        EXPECT_TRUE(socket->connect("127.0.0.1", m_listener.port(), 0));
-        socket->setBlocking(false);
+        EXPECT_TRUE(socket->connect("127.0.0.1", m_listener.port()));
         m_peer.donateConnectedSocketHandle(m_listener.accept(), "localhost", 0, "", 0);
         m_stream = std::make_unique<laspio::TCPStream>(std::move(socket));
     }
@@ -126,7 +125,7 @@ TEST(ThinSession, closesTheConnectionOnABadFrame) {
     const tavlo::Capture log(tavlo::Category::THIN, tavlo::Level::NOTICE);
     peers::Listener listener;
     auto socket = std::make_unique<CTCPSocket>();
-    ASSERT_TRUE(socket->connect("127.0.0.1", listener.port(), 0));
+    ASSERT_TRUE(socket->connect("127.0.0.1", listener.port()));
     CTCPSocket peer;
     peer.donateConnectedSocketHandle(listener.accept(), "localhost", 0, "", 0);
 
