@@ -109,6 +109,10 @@ TEST_F(ThinProtocolClientTest, refusesRequestsThatNobodyHandles) {
     EXPECT_EQ(m_session.takeSentHex(), "04 02 01 05 01 28");
     EXPECT_THAT(log.texts(), ElementsAre("Unhandled Protocol Message: 4660[unknown]"));
 
+    // An answer isn't answered: the peer may do the same.
+    EXPECT_FALSE(m_session.receive(thinResponse, "", 5));
+    EXPECT_EQ(m_session.takeSent(), "");
+
     m_session.messageReceived.connect(
         &m_slots, [](const ThinProtocolMessage&, bool* handled) { *handled = true; });
     EXPECT_TRUE(m_session.receive(0x1234, "", 5));

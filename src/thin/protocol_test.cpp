@@ -174,6 +174,42 @@ TEST_F(ThinProtocolTest, startsAgainAfterALostMessage) {
     }
 }
 
+// Both talk all the time, so there is always something on its way when one begins anew.
+TEST(ThinProtocol, needsOneResetForALostMessage) {
+    const tavlo::Capture log(tavlo::Category::NONE, tavlo::Level::WARNING);
+    TestSession ends[2];
+    std::string underway[2], received;
+    signals::has_slots slots;
+    for (TestSession& end : ends) {
+        end.setCompressionEnabled(true);
+        end.start();
+        end.messageReceived.connect(&slots, [&](const ThinProtocolMessage& message) {
+            received += message.payload.back();
+        });
+    }
+    for (char round = 'a'; round <= 'z'; ++round) {
+        for (int i = 0; i < 2; ++i) {
+            for (const char letter : {'x', 'y'})
+                ends[i].sendMessage(thinChatSimple, std::string(200, letter) + round);
+            std::string_view bytes = underway[i];
+            ThinProtocolMessage message;
+            while (deframe(bytes, message) == Deframed::Complete)
+                ends[1 - i].processMessage(message);
+        }
+        if (round == 'm')
+            ends[0].receive(thinCompressStream, "\3\3x");
+        for (int i = 0; i < 2; ++i)
+            underway[i] = ends[i].takeSent();
+    }
+    // Two were on their way.
+    EXPECT_THAT(received, testing::HasSubstr("kkkkllllmmnnnn"));
+    EXPECT_THAT(received, testing::EndsWith("xxxxyyyy"));
+    EXPECT_THAT(log.texts(), ElementsAre("Malformed protocol message: readBytes",
+                                         "thinCompressStream read failure",
+                                         "thinCompressStream from before the reset",
+                                         "thinCompressStream from before the reset"));
+}
+
 TEST_F(ThinProtocolTest, measuresTheWayToThePeer) {
     std::vector<int64_t> latencies;
     m_session.pongReceived.connect(&m_slots, [&](int64_t ms) { latencies.push_back(ms); });
