@@ -300,6 +300,18 @@ TEST_F(SocketEventLoop, keepsToItsBandwidth) {
     }
 }
 
+TEST_F(SocketEventLoop, sleepsWhileThereIsNothingToDo) {
+    start();
+    const auto sleeps = [this] {
+        rusage usage;
+        onLoop([&] { getrusage(RUSAGE_THREAD, &usage); });
+        return usage.ru_nvcsw;
+    };
+    const long before = sleeps();
+    std::this_thread::sleep_for(1s);
+    EXPECT_LT(sleeps() - before, 3);  // the test's own calls wake it, too
+}
+
 TEST_F(SocketEventLoop, isReachedFromOtherThreads) {
     EXPECT_FALSE(m_loop.isRunning());
     for (int run = 0; run < 2; ++run) {
