@@ -88,11 +88,19 @@ TEST(Resampler, makesAPartLikeTheWhole) {
     }
 }
 
-TEST(Resampler, refusesUnknownFilters) {
-    Resampler resampler({2, 2}, {2, 2}, {"Box"});
-    EXPECT_EQ(resampler.status(), Resampler::Status::UnknownFilter);
-    EXPECT_FALSE(resampler.putRow(nullptr));
-    EXPECT_FALSE(resampler.getRow());
+TEST(Resampler, refusesWhatItCannotDo) {
+    using Status = Resampler::Status;
+    EXPECT_EQ(Resampler({2, 2}, {2, 2}, {"Box"}).status(), Status::UnknownFilter);
+    Resampler narrow({.source = 2, .target = 5, .filterScale = 0.1F}, {2, 2}, {"box"});
+    EXPECT_EQ(narrow.status(), Status::FilterTooNarrow);
+    EXPECT_FALSE(narrow.putRow(nullptr));
+    EXPECT_FALSE(narrow.getRow());
+
+    const std::vector<Sample> row(1);
+    Resampler tall({1, 1}, {65535, 1});
+    while (tall.putRow(row.data())) {
+    }
+    EXPECT_EQ(tall.status(), Status::TooManyRows);
 }
 
 }  // namespace
