@@ -11,7 +11,6 @@
 #include "net/proxy_resolver.h"
 #include "net/user_proxies.h"
 #include "platform/environment.h"
-#include "platform/environment_user.h"
 #include "runtime/thread.h"
 #include "text/strings.h"
 
