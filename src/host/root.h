@@ -8,7 +8,7 @@
 #include <string>
 #include <string_view>
 
-#include "host/error.h"
+#include "host/files.h"
 
 // The folders that hold everything this layer keeps or pretends, and the facts about the
 // machine that override the real ones. For the other files of src/host only.
