@@ -8,6 +8,7 @@
 #include "capture/pixels/pixel_format.h"
 #include "capture/pixels/rectangle.h"
 #include "capture/pixels/region.h"
+#include "capture/pixels/scaler.h"
 
 namespace nspw {
 
@@ -25,7 +26,7 @@ class BitmapBuffer {
 public:
     enum Flag : unsigned {
         AlignedRows = 1,  // to 4 bytes
-        BottomUp = 2,     // the last row comes first in memory
+        BottomUp = 2,     // the last row comes first in memory; not so for planes
     };
 
     explicit BitmapBuffer(int scale = 100, unsigned flags = 0);
@@ -34,11 +35,11 @@ public:
     BitmapBuffer(const BitmapBuffer&) = delete;
     BitmapBuffer& operator=(const BitmapBuffer&) = delete;
 
-    // Gives the bitmap new pixels, all zero. False when there is nothing to change, or when they
+    // Gives the bitmap new pixels, all black. False when there is nothing to change, or when they
     // would be too many. A view becomes that much of its parent, from the upper left corner on.
     virtual bool Resize(Size size, const PixelFormat& format);
-    bool setSize(Size size);
-    bool setPixelFormat(const PixelFormat& format);
+    bool setSize(Size size) { return Resize(size, format()); }
+    bool setPixelFormat(const PixelFormat& format) { return Resize(size(), format); }
     // From now on Resize() keeps the format.
     void lockFormat();
 
@@ -48,33 +49,36 @@ public:
 
     // Uses the source's pixels, which both see from then on.
     virtual void assignBitmap(const BitmapBuffer& source);
-    // Uses the bytes as pixels. A stride of 0 stands for rows that follow each other. Without as
-    // many bytes as that takes the bitmap is empty.
+    // Uses the bytes as packed pixels. A stride of 0 stands for rows that follow each other. With
+    // fewer bytes than that takes the bitmap is empty.
     void assignBuffer(const Buffer& bytes, const PixelFormat& format, Size size,
                       uint32_t stride = 0);
-    // Shows a part of the parent, which must outlive the view. Planes of YUV have no views.
+    // Shows a part of the parent, which must outlive the view. Planes have no views.
     virtual void setView(BitmapBuffer& parent, const Rectangle& part);
 
     Size size() const;
     Rectangle rectangle() const { return {{}, size()}; }
     PixelFormat format() const;
     int scale() const;
+    unsigned flags() const;
     uint32_t byteLength() const;
 
     // Whether frame buffers scale with or without mixing pixels.
     bool smoothing() const;
     void setSmoothing(bool smoothing);
 
-    // Copies tell how many rows they copied; 0: none. What lies outside either bitmap is left out.
+    // Copies tell how many rows they copied, or just that they did; 0: nothing. What lies outside
+    // either bitmap is left out.
     int blit(BitmapBuffer& target, const Rectangle& from, const Rectangle& to) const;
     int blitUnscaled(BitmapBuffer& target, const Rectangle& from, Point to) const;
-    // Copies bytes in this bitmap's format, as many as the rectangle takes, to the point.
-    int writeBuffer(const Buffer& bytes, const Rectangle& rectangle, Point to);
+    // Copies packed pixels in this bitmap's format that fill a rectangle of that size.
+    int writeBuffer(const Buffer& bytes, Size size, Point to);
 
-    // These make pixels black.
+    // These make pixels black and tell how many rows.
     int clearRegion(const Region& region);
     int clearRectangle(const Rectangle& rectangle);
 
+    // All its bytes.
     bool fill(uint8_t byte);
 
     // For drawing: hold the mutex for as long as you use the block.
@@ -82,12 +86,33 @@ public:
     std::recursive_mutex& mutex() const { return m_bytes.mutex(); }
 
 protected:
-    // What blit() and blitUnscaled() do with both bitmaps locked.
+    // The pixels that a copy concerns in both bitmaps.
+    struct Copy {
+        PixelBlock source;
+        PixelBlock target;
+        ScaledPicture picture;
+        int rows = 0;  // logical ones of the source; 0: there is nothing to copy
+    };
+    Copy unscaledCopy(BitmapBuffer& target, const Rectangle& from, Point to) const;
+    Copy scaledCopy(BitmapBuffer& target, const Rectangle& from, const Rectangle& to) const;
+
+    // What blit() and blitUnscaled() do, with both bitmaps locked.
     virtual int copyScaledTo(BitmapBuffer& target, const Rectangle& from,
                              const Rectangle& to) const;
     virtual int copyRectTo(BitmapBuffer& target, const Rectangle& from, Point to) const;
 
 private:
+    // A rectangle whose numbers may exceed 16 bits.
+    struct Area;
+
+    Area toPixels(const Area& logical) const;
+    // For copies from planes to planes, where a sample of chroma isn't cut in two.
+    Area toWholeSamples(const Area& logical) const;
+    Area allPixels() const;
+    PixelBlock blockOf(const Area& pixels) const;
+    bool isTopDown() const { return m_topDown || m_format.isPlanar(); }
+    Copy copyOf(BitmapBuffer& target, const Area& from, const Area& to) const;
+
     Buffer m_bytes;
     PixelFormat m_format;
     Size m_size;

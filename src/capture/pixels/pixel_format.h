@@ -19,7 +19,7 @@ struct PixelFormat {
         uint16_t max;  // its largest value; 0: there is no such channel
         uint8_t shift;
 
-        constexpr int bits() const { return std::popcount(max); }
+        constexpr int bits() const { return std::bit_width(max); }
         constexpr uint32_t mask() const { return shift < 32 ? uint32_t(max) << shift : 0; }
     };
 
