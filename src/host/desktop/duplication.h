@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <functional>
 #include <memory>
@@ -27,7 +28,7 @@ struct Texture {
     int width;
     int height;
     int format;
-    std::vector<uint8_t> bytes;
+    std::vector<uint8_t> bytes = {};
 };
 
 // One adapter. Only one thread may use it at a time.
@@ -49,8 +50,8 @@ public:
 enum class Rotation { Unspecified, None, By90, By180, By270 };
 
 struct DisplayOutput {
-    std::string name;  // of the display
-    Rect area;
+    std::string name = {};  // of the display
+    Rect area = {};
     int adapter = 0;
     int monitors = 1;
     bool attached = true;  // to the desktop

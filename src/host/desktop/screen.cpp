@@ -69,17 +69,15 @@ Result<std::string> inputDesktop() {
     return fact<std::string>("inputDesktop").value_or("Default");
 }
 
-Result<std::string> threadDesktop() {
+std::string threadDesktop() {
     return desktopOfThread;
 }
 
-ErrorCode enterInputDesktop() {
+ErrorCode enterDesktop(const std::string& name) {
     if (const auto forced = forcedFailure("desktop.enter"))
         return *forced;
-    const auto desktop = inputDesktop();
-    if (desktop)
-        desktopOfThread = *desktop;
-    return desktop.code();
+    desktopOfThread = name;
+    return Error::None;
 }
 
 }  // namespace host

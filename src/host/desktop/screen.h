@@ -25,8 +25,8 @@ struct Rect {
 };
 
 struct Display {
-    std::string name;  // "\\.\DISPLAY1"
-    Rect area;
+    std::string name = {};  // "\\.\DISPLAY1"
+    Rect area = {};
     int dpi = 96;
     int monitors = 1;  // that show it; 0: nobody can see it
     bool primary = false;
@@ -43,29 +43,29 @@ struct Pixels {
 struct Picture {
     int width = 0;
     int height = 0;
-    std::vector<uint32_t> pixels;  // 0xAARRGGBB, colours not premultiplied
+    std::vector<uint32_t> pixels = {};  // 0xAARRGGBB, colours not premultiplied
 };
 
 struct Cursor {
     uint64_t id = 0;  // of this picture; each frame of an animated cursor has one of its own
     int frames = 1;
-    Picture picture;
+    Picture picture = {};
     // For cursors without alpha: where the screen shows through. A colour other than black there
     // inverts the screen.
-    std::vector<bool> mask;
+    std::vector<bool> mask = {};
     int hotX = 0;
     int hotY = 0;
 };
 
 struct Window {
     uint64_t id = 0;
-    Rect area;
-    std::string className;
-    std::string title;
+    Rect area = {};
+    std::string className = {};
+    std::string title = {};
     pid_t process = 0;
     uint64_t owner = 0;            // 0: none
     uint64_t lastActivePopup = 0;  // 0: the window itself
-    std::vector<Rect> shape;       // on the screen; empty: the whole area
+    std::vector<Rect> shape = {};  // on the screen; empty: the whole area
     uint8_t opacity = 255;
     bool visible = true;
     bool minimized = false;
@@ -123,7 +123,7 @@ const Cursor& arrowCursor();
 // The desktop that receives input is another one than a thread's own while the system asks the
 // user for something. Every thread begins on "Default".
 Result<std::string> inputDesktop();
-Result<std::string> threadDesktop();
-ErrorCode enterInputDesktop();
+std::string threadDesktop();
+ErrorCode enterDesktop(const std::string& name);
 
 }  // namespace host

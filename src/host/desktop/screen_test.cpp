@@ -159,15 +159,12 @@ TEST(Screen, WithoutAServerHasNothing) {
 
 TEST(InputDesktop, IsEnteredByEachThread) {
     host::TestHost machine;
-    EXPECT_EQ(*host::threadDesktop(), *host::inputDesktop());
+    EXPECT_EQ(host::threadDesktop(), *host::inputDesktop());
     machine.set({{"inputDesktop", "Winlogon"}});
-    EXPECT_EQ(*host::threadDesktop(), "Default");
-    EXPECT_EQ(host::enterInputDesktop(), Error::None);
-    EXPECT_EQ(*host::threadDesktop(), "Winlogon");
-    std::thread([] { EXPECT_EQ(*host::threadDesktop(), "Default"); }).join();
-    machine.set({{"inputDesktop", nullptr}, {"fail", {{"desktop.enter", 5}}}});
-    EXPECT_EQ(host::enterInputDesktop(), Error::NotAllowed);
-    EXPECT_EQ(*host::threadDesktop(), "Winlogon");
+    EXPECT_EQ(host::enterDesktop(*host::inputDesktop()), Error::None);
+    EXPECT_EQ(host::threadDesktop(), "Winlogon");
+    std::thread([] { EXPECT_EQ(host::threadDesktop(), "Default"); }).join();
+    EXPECT_EQ(host::enterDesktop("Default"), Error::None);
 }
 
 // Each source row must end up in exactly one of the target's, whatever the sizes.

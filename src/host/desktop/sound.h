@@ -14,7 +14,7 @@ namespace host {
 
 // 48000 frames a second of two 16-bit samples.
 struct SoundPacket {
-    std::vector<char> bytes;
+    std::vector<char> bytes = {};
     std::chrono::milliseconds time;  // monotonic
 };
 
@@ -33,13 +33,13 @@ struct RecordingDevice {
     // What can't be opened has neither name nor switch.
     enum class Access { Full, NoDevice, NoProperties };
 
-    std::string name;  // may be empty
+    std::string name = {};  // may be empty
     Listening listening = Listening::Off;
     Access access = Access::Full;
 };
 
 struct RecordingDevices {
-    std::vector<RecordingDevice> all;
+    std::vector<RecordingDevice> all = {};
     int failedStep = 0;  // 1 reaching the sound system, 2 listing, 3 counting; 0: none
     ErrorCode code = Error::None;
 };

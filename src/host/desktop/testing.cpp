@@ -12,7 +12,10 @@ std::shared_ptr<void> ScriptedAppVisibility::watch(std::function<void(std::strin
 }
 
 void ScriptedAppVisibility::showApp(const std::string& display, bool visible) {
-    m_display = visible ? display : "";
+    {
+        const std::lock_guard lock(m_mutex);
+        m_display = visible ? display : "";
+    }
     m_onApp.call(display, visible);
 }
 

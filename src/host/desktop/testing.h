@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <deque>
 #include <list>
 #include <mutex>
@@ -44,7 +45,10 @@ private:
 
 class ScriptedAppVisibility : public AppVisibility {
 public:
-    bool isAppVisible(std::string_view display) override { return display == m_display; }
+    bool isAppVisible(std::string_view display) override {
+        const std::lock_guard lock(m_mutex);
+        return display == m_display;
+    }
     bool isLauncherVisible() override { return m_launcher; }
     std::shared_ptr<void> watch(std::function<void(std::string, bool)> onApp,
                                 std::function<void(bool)> onLauncher) override;
@@ -53,8 +57,9 @@ public:
     void showLauncher(bool visible);
 
 private:
+    std::mutex m_mutex;
     std::string m_display;
-    bool m_launcher = false;
+    std::atomic<bool> m_launcher = false;
     Callbacks<std::string, bool> m_onApp;
     Callbacks<bool> m_onLauncher;
 };

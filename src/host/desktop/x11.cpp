@@ -1,7 +1,10 @@
 #include "host/desktop/x11.h"
 
 #include <poll.h>
+#include <xcb/randr.h>
 #include <xcb/xcbext.h>
+#include <xcb/xfixes.h>
+#include <xcb/xtest.h>
 
 #include <chrono>
 #include <thread>
@@ -33,7 +36,10 @@ bool Server::open() {
         std::promise<Connection> opened;
         m_opening = opened.get_future();
         std::thread([opened = std::move(opened)]() mutable {
-            opened.set_value(Connection(xcb_connect(nullptr, nullptr)));
+            Connection connection(xcb_connect(nullptr, nullptr));
+            for (auto* extension : {&xcb_randr_id, &xcb_test_id, &xcb_xfixes_id})
+                xcb_get_extension_data(connection.get(), extension);
+            opened.set_value(std::move(connection));
         }).detach();
     }
     if (m_opening.wait_for(isNew ? 2s : 0s) != std::future_status::ready)
@@ -46,6 +52,11 @@ bool Server::open() {
 
 const xcb_screen_t& Server::screen() const {
     return *xcb_setup_roots_iterator(xcb_get_setup(m_connection.get())).data;
+}
+
+const xcb_query_extension_reply_t* Server::extension(xcb_extension_t& which) const {
+    const auto* data = xcb_get_extension_data(connection(), &which);
+    return data && data->present ? data : nullptr;
 }
 
 xcb_atom_t Server::atom(const char* name) {

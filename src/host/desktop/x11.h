@@ -35,6 +35,8 @@ public:
     xcb_window_t root() const { return screen().root; }
 
     xcb_atom_t atom(const char* name);
+    // Null when the server lacks it. A request of it would then end the connection.
+    const xcb_query_extension_reply_t* extension(xcb_extension_t& which) const;
 
     // Null with the X error, or BadHandle when the server is gone.
     //

@@ -37,8 +37,7 @@ ErrorCode XPointer::send(const PointerInput& input) {
     const std::lock_guard lock(m_mutex);
     if (!m_server.open())
         return Error::BadHandle;
-    const auto* test = xcb_get_extension_data(m_server.connection(), &xcb_test_id);
-    if (!test || !test->present)
+    if (!m_server.extension(xcb_test_id))
         return Error::NotFound;
 
     if (input.flags & PointerInput::Move) {

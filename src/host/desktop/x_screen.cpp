@@ -42,8 +42,8 @@ private:
         if (!server.open())
             return;
         xcb_connection_t* const connection = server.connection();
-        const auto* randr = xcb_get_extension_data(connection, &xcb_randr_id);
-        if (!randr->present)
+        const auto* randr = server.extension(xcb_randr_id);
+        if (!randr)
             return;
         xcb_randr_select_input(connection, server.root(), XCB_RANDR_NOTIFY_MASK_SCREEN_CHANGE);
         xcb_flush(connection);
@@ -129,11 +129,12 @@ std::vector<Display> XScreen::displays() {
         std::string name = R"(\\.\DISPLAY)" + std::to_string(displays.size() + 1);
         displays.push_back({std::move(name), area, allDpi, monitors, primary});
     };
-    const auto monitors = m_server.reply<xcb_randr_get_monitors_reply_t>(
-        xcb_randr_get_monitors(m_server.connection(), m_server.root(), true));
-    if (monitors) {
-        for (auto monitor = xcb_randr_get_monitors_monitors_iterator(monitors.get()); monitor.rem;
-             xcb_randr_monitor_info_next(&monitor)) {
+    if (m_server.extension(xcb_randr_id)) {
+        const auto monitors = m_server.reply<xcb_randr_get_monitors_reply_t>(
+            xcb_randr_get_monitors(m_server.connection(), m_server.root(), true));
+        auto monitor = monitors ? xcb_randr_get_monitors_monitors_iterator(monitors.get())
+                                : xcb_randr_monitor_info_iterator_t();
+        for (; monitor.rem; xcb_randr_monitor_info_next(&monitor)) {
             const auto& info = *monitor.data;
             add({info.x, info.y, info.width, info.height}, info.nOutput, info.primary);
         }
@@ -158,8 +159,6 @@ int XScreen::dpi() {
 
 std::pair<int, ErrorCode> XScreen::probe() {
     const std::lock_guard lock(m_mutex);
-    if (const auto forced = forcedFailure("screen.probe"))
-        return {1, *forced};
     if (!m_server.open())
         return {1, Error::BadHandle};
     if (!hasOurPixels(*xcb_get_setup(m_server.connection()), m_server.screen()))
@@ -177,7 +176,7 @@ ErrorCode XScreen::grab(const Rect& from, const Pixels& to, bool smooth) {
         return Error::BadHandle;
 
     // In bands, so that a small picture never costs the memory of a large one.
-    constexpr int bandBytes = 1 << 19;
+    constexpr int bandBytes = 1 << 20;
     const int bandHeight = std::max(bandBytes / (from.width * 4), 1);
     RowScaler scaler(from.width, from.height, to, smooth);
     for (int y = 0; y < from.height; y += bandHeight) {
@@ -204,6 +203,8 @@ Result<Cursor> XScreen::cursor(int) {
     const std::lock_guard lock(m_mutex);
     if (!m_server.open())
         return Failure{Error::BadHandle};
+    if (!m_server.extension(xcb_xfixes_id))
+        return Failure{Error::NotFound};
     xcb_connection_t* const connection = m_server.connection();
     // The extension answers only clients that have told their version.
     m_server.reply<xcb_xfixes_query_version_reply_t>(xcb_xfixes_query_version(connection, 4, 0));
