@@ -1,9 +1,9 @@
 #include "capture/pixels/bitmap.h"
 
 #include <algorithm>
+#include <exception>
 #include <limits>
 #include <numeric>
-#include <stdexcept>
 
 #include "log/log.h"
 
@@ -12,6 +12,7 @@ namespace {
 
 // Keeps every number of pixels well within an int.
 constexpr int maxScale = 10'000;
+constexpr uint32_t maxStride = std::numeric_limits<int>::max();  // that libyuv can count with
 
 int roundedDown(int value, int step) {
     const int rest = value % step;
@@ -177,7 +178,7 @@ void BitmapBuffer::assignBuffer(const Buffer& bytes, const PixelFormat& format, 
     // The stride of a single row may be anything.
     if (stride == 0 || pixels.height == 1)
         stride = uint32_t(roundedUp(int(rowBytes), m_alignment));
-    const bool fits = stride >= rowBytes && !pixels.isEmpty() &&
+    const bool fits = stride >= rowBytes && stride <= maxStride && !pixels.isEmpty() &&
                       uint64_t(stride) * uint64_t(pixels.height - 1) + rowBytes <= bytes.size();
     if (!fits || format.isPlanar())
         return;
@@ -245,11 +246,10 @@ void BitmapBuffer::setSmoothing(bool smoothing) {
 }
 
 int BitmapBuffer::blit(BitmapBuffer& target, const Rectangle& from, const Rectangle& to) const {
-    if (from.size() == to.size())
-        return blitUnscaled(target, from, to.origin());
     const PairLock lock(mutex(), target.mutex());
     try {
-        return copyScaledTo(target, from, to);
+        return from.size() == to.size() ? copyRectTo(target, from, to.origin())
+                                        : copyScaledTo(target, from, to);
     } catch (const std::exception&) {
         LOG(NSPW, FATAL_ERROR) << "Buffer overrun";
         return 0;
@@ -257,13 +257,7 @@ int BitmapBuffer::blit(BitmapBuffer& target, const Rectangle& from, const Rectan
 }
 
 int BitmapBuffer::blitUnscaled(BitmapBuffer& target, const Rectangle& from, Point to) const {
-    const PairLock lock(mutex(), target.mutex());
-    try {
-        return copyRectTo(target, from, to);
-    } catch (const std::exception&) {
-        LOG(NSPW, FATAL_ERROR) << "Buffer overrun";
-        return 0;
-    }
+    return blit(target, from, {to, from.size()});
 }
 
 int BitmapBuffer::writeBuffer(const Buffer& bytes, Size size, Point to) {

@@ -55,12 +55,15 @@ struct Rgb24 {
     uint8_t bytes[3];
 };
 
+// The compiler must see that writing pixels changes neither their number nor how they are
+// converted, or it takes them one by one.
 template <class From, class To, class Convert>
-void convertPixels(const PixelBlock& source, const PixelBlock& target, const Convert& convert) {
+void convertPixels(const PixelBlock& source, const PixelBlock& target, Convert convert) {
+    const auto width = size_t(source.width());
     for (int y = 0; y < source.height(); ++y) {
         const uint8_t* from = source.row(y);
         uint8_t* to = target.row(y);
-        for (int x = 0; x < source.width(); ++x) {
+        for (size_t x = 0; x < width; ++x) {
             From pixel;
             std::memcpy(&pixel, from + x * sizeof(From), sizeof(From));
             const To converted(convert(pixel));

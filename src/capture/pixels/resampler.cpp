@@ -115,8 +115,7 @@ const Resampler::Filter* Resampler::findFilter(std::string_view name) {
     return found == std::end(filters) ? nullptr : found;
 }
 
-Resampler::Contributors Resampler::contributorsOf(const Axis& axis, const Filter& filter,
-                                                  Boundary boundary) {
+Resampler::Contributors Resampler::contributorsOf(const Axis& axis, const Filter& filter) {
     const float ratio = float(axis.target) / float(axis.source);
     // Shrinking, the filter is as wide as all that falls together.
     const float stretch = axis.filterScale / std::min(ratio, 1.0F);
@@ -139,18 +138,22 @@ Resampler::Contributors Resampler::contributorsOf(const Axis& axis, const Filter
             if (weight == 0)
                 continue;
             sum += weight;
-            contributors.all.push_back({foldedInto(axis.source, pixel, boundary), weight});
+            contributors.all.push_back(
+                {foldedInto(axis.source, pixel, m_options.boundary), weight});
         }
 
         const auto weights = std::span(contributors.all).subspan(first);
+        if (weights.empty()) {
+            m_status = Status::FilterTooNarrow;
+            return {};
+        }
         float normalized = 0;
         for (auto& contributor : weights) {
             contributor.weight /= sum;
             normalized += contributor.weight;
         }
         // What rounding has lost, so that an area of one colour keeps it.
-        if (!weights.empty())
-            std::ranges::max_element(weights, {}, &Contributor::weight)->weight += 1 - normalized;
+        std::ranges::max_element(weights, {}, &Contributor::weight)->weight += 1 - normalized;
         contributors.ends.push_back(contributors.all.size());
     }
     return contributors;
@@ -163,8 +166,8 @@ Resampler::Resampler(const Axis& horizontal, const Axis& vertical, const Options
         m_status = Status::UnknownFilter;
         return;
     }
-    m_horizontal = contributorsOf(horizontal, *filter, options.boundary);
-    m_vertical = contributorsOf(vertical, *filter, options.boundary);
+    m_horizontal = contributorsOf(horizontal, *filter);
+    m_vertical = contributorsOf(vertical, *filter);
 
     m_rows.resize(size_t(vertical.source));
     m_uses.resize(size_t(vertical.source));

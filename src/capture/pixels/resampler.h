@@ -31,7 +31,7 @@ public:
         // The part of the target that is wanted. A negative number: all from `first` on.
         int first = 0;
         int count = -1;
-        float filterScale = 1;  // above 1 blurs
+        float filterScale = 1;  // above 1 it blurs
         float offset = 0;       // of the source, in its pixels
     };
 
@@ -43,7 +43,12 @@ public:
         float high = 1;
     };
 
-    enum class Status { Ok, UnknownFilter, TooManyRows };
+    enum class Status {
+        Ok,
+        UnknownFilter,
+        FilterTooNarrow,  // for some pixel of the target to get anything
+        TooManyRows,
+    };
 
     Resampler(const Axis& horizontal, const Axis& vertical, const Options& options);
     Resampler(const Axis& horizontal, const Axis& vertical)
@@ -77,7 +82,7 @@ private:
 
     struct Filter;
     static const Filter* findFilter(std::string_view name);
-    static Contributors contributorsOf(const Axis& axis, const Filter& filter, Boundary boundary);
+    Contributors contributorsOf(const Axis& axis, const Filter& filter);
 
     void resampleHorizontally(const Sample* from, Sample* to) const;
 
