@@ -28,7 +28,7 @@ std::string decoded(const std::string& stored) {
     if (!stored.starts_with(securedPrefix))
         return stored;
     const auto value = secured(stored);
-    const auto clear = value ? value->data() : security::SecureTemp();
+    const auto clear = value ? value->data() : security::LockedVector<char>();
     return {clear.begin(), clear.end()};
 }
 

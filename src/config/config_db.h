@@ -7,7 +7,7 @@
 #include <string_view>
 #include <vector>
 
-#include "security/secure_key.h"
+#include "security/storable_secure_buffer.h"
 
 // A store of settings: texts by key, in sections that nest ("Proxy\Manual"). The empty section
 // is the store's root.
