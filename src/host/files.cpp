@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <cstring>
 #include <filesystem>
 #include <random>
 #include <thread>
@@ -94,6 +95,37 @@ std::string folder(Folder which) {
             return home + ".mozilla/firefox/";
     }
     return "/";
+}
+
+std::FILE* openStream(const std::string& path, const char* mode) {
+    const bool reads = *mode == 'r', appends = *mode == 'a';
+    int flags = O_CLOEXEC | O_NONBLOCK;
+    flags |= strchr(mode, '+') ? O_RDWR : reads ? O_RDONLY : O_WRONLY;
+    flags |= reads ? 0 : O_CREAT | (appends ? O_APPEND : O_TRUNC);
+    const int file = open(path.c_str(), flags, 0666);
+    return file < 0 ? nullptr : fdopen(file, mode);
+}
+
+Result<std::string> readFile(const std::string& path, int flags, size_t largest) {
+    const Descriptor file(open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK | flags));
+    struct stat status;
+    if (!file || fstat(file.get(), &status) != 0)
+        return Failure{fromErrno(errno)};
+    if (!S_ISREG(status.st_mode))
+        return Failure{Error::BadParameter};
+
+    std::string text;
+    char buffer[16384];
+    while (const ssize_t count = read(file.get(), buffer, sizeof buffer)) {
+        if (count < 0 && errno == EINTR)
+            continue;
+        if (count < 0)
+            return Failure{fromErrno(errno)};
+        text.append(buffer, count);
+        if (text.size() > largest)
+            return Failure{Error::TooLarge};
+    }
+    return text;
 }
 
 ErrorCode replaceFile(std::string_view path, std::string_view content, const AccessRule& rule) {

@@ -2,6 +2,7 @@
 
 #include <optional>
 
+#include "host/files.h"
 #include "host/root.h"
 
 namespace host {

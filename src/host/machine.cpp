@@ -22,6 +22,7 @@
 #endif
 
 #include "host/clock.h"
+#include "host/files.h"
 #include "host/root.h"
 
 namespace host {

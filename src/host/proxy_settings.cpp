@@ -4,6 +4,7 @@
 #include <cstdlib>
 #include <sstream>
 
+#include "host/files.h"
 #include "host/registry.h"
 #include "host/root.h"
 

@@ -1,25 +1,23 @@
 #include "host/root.h"
 
-#include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
 #include <cerrno>
-#include <charconv>
 #include <cstdlib>
 #include <mutex>
 #include <sstream>
 #include <stdexcept>
 
-#include "host/descriptor.h"
+#include "host/files.h"
 #include "host/user.h"
+#include "text/strings.h"
 
 namespace host {
 
 namespace {
 
 constexpr auto machineWide = "/var/lib/harlen/";
-constexpr size_t maxFileSize = 16 << 20;
 
 std::string environment(const char* name) {
     const char* value = getenv(name);
@@ -132,28 +130,6 @@ uint32_t numberOf(const nlohmann::json& value) {
             return number;
     }
     throwDamaged("machine.json", value.dump() + " is not a number");
-}
-
-Result<std::string> readFile(const std::string& path, int flags) {
-    const Descriptor file(open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK | flags));
-    struct stat status;
-    if (!file || fstat(file.get(), &status) != 0)
-        return Failure{fromErrno(errno)};
-    if (!S_ISREG(status.st_mode))
-        return Failure{fromErrno(EINVAL)};
-
-    std::string text;
-    char buffer[16384];
-    while (const ssize_t count = read(file.get(), buffer, sizeof buffer)) {
-        if (count < 0 && errno == EINTR)
-            continue;
-        if (count < 0)
-            return Failure{fromErrno(errno)};
-        text.append(buffer, count);
-        if (text.size() > maxFileSize)
-            return Failure{fromErrno(EFBIG)};
-    }
-    return text;
 }
 
 std::string variableIn(const std::string& file, std::string_view name) {

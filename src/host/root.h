@@ -50,10 +50,6 @@ std::optional<T> fact(const char* name) {
 // A number that may also be written as a hexadecimal text ("0x14180101").
 uint32_t numberOf(const nlohmann::json& value);
 
-// A whole regular file of at most 16 MiB. It never waits, whatever the path names. `flags` go to
-// open(): O_NOFOLLOW where others may have put something else there.
-Result<std::string> readFile(const std::string& path, int flags = 0);
-
 // What a file of lines like NAME="text" gives a name; nothing when it doesn't.
 std::string variableIn(const std::string& file, std::string_view name);
 

@@ -8,6 +8,7 @@
 #include <filesystem>
 #include <iterator>
 
+#include "host/files.h"
 #include "host/openssl.h"
 #include "host/root.h"
 #include "host/user.h"
