@@ -2,7 +2,13 @@
 
 #include <gmock/gmock.h>
 
+#include <filesystem>
+#include <functional>
+
+#include "config/caching_config_db.h"
 #include "config/ini_file_config_db.h"
+#include "config/mirror_config_db.h"
+#include "config/registry_config_db.h"
 #include "host/testing.h"
 
 using Secret = security::SecureBuffer;
@@ -53,6 +59,37 @@ TEST_F(ConfigDBTest, anOpenedSectionOutlivesItsDeletion) {
     EXPECT_EQ(m_db.openSection("")->getInt("Port", 0, "Proxy\\a:443"), 443);
 }
 
+TEST_F(ConfigDBTest, aSectionOutlivesItsStore) {
+    const std::function<std::unique_ptr<AConfigDB>()> stores[] = {
+        [&] { return std::make_unique<CINIFileConfigDB>(m_host.path() + "settings.ini"); },
+        [&] { return std::make_unique<CMirrorConfigDB>(m_db, m_other); },
+        [&] { return std::make_unique<CachingConfigDB>(m_db); },
+        [] {
+            return std::make_unique<CRegistryConfigDB>(host::Hive::LocalMachine, "Software",
+                                                       CRegistryConfigDB::Writable);
+        },
+    };
+    for (const auto& open : stores) {
+        const auto section = open()->openSection("a")->openSection("b");
+        EXPECT_TRUE(section->setValue("key", "1"));
+        EXPECT_EQ(open()->getValue("key", "", "a\\b"), "1");
+        section->deleteSection("");
+        EXPECT_EQ(open()->getValue("key", "", "a\\b"), "");
+    }
+}
+
+TEST_F(ConfigDBTest, whatCantBeReadNowIsNotAbsent) {
+    m_db.setSecureValue("authKey", Secret("secret", 6, 's'));
+    for (const std::string name : {"settings.ini", "machine.key"}) {
+        const std::string file = m_host.path() + name;
+        std::filesystem::rename(file, file + ".away");
+        std::filesystem::create_symlink(file, file);  // fails as without free descriptors
+        EXPECT_THROW(m_db.getValue("authKey"), std::runtime_error) << name;
+        std::filesystem::rename(file + ".away", file);
+        EXPECT_EQ(m_db.getValue("authKey"), "secret");
+    }
+}
+
 TEST_F(ConfigDBTest, copiesSectionsWithWhatIsSecuredInThem) {
     m_db.setValue("version", "2", "Proxy");
     m_db.setSecureValue("ProxyPass", Secret("secret", 6, 's'), "Proxy\\a:443\\LastGood");
@@ -97,7 +134,6 @@ TEST_F(ConfigDBTest, damagedSecretsReadLikeNone) {
           whole.substr(0, whole.size() - 8) + "AAAAAAAA"}) {
         m_db.setStored("password", {}, {damaged});
         EXPECT_EQ(m_db.getValue("password", "fallback"), "fallback") << damaged;
-        EXPECT_EQ(clearText(m_db.getSecureValue("password", Secret("x", 1, 's'))), "x")
-            << damaged;
+        EXPECT_EQ(clearText(m_db.getSecureValue("password", Secret("x", 1, 's'))), "x") << damaged;
     }
 }
