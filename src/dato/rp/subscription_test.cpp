@@ -156,18 +156,14 @@ TEST_F(SubscriptionTest, outlivesItsClient) {
 TEST_F(SubscriptionTest, onTheWire) {
     m_set("x", 5);
     auto stream = ipc::connect("agent");
-    const auto receive = [&] {
-        std::string text;
-        EXPECT_TRUE(stream->readMessage(text, 60'000));
-        return io::fromText(text);
-    };
+    const auto receive = [&] { return io::fromText(stream->readMessage({}).value()); };
 
     detail::InvokeBind request;
     request.bindName.set("__pubsub_subscribe");
     request.args.set("|Lstate|7|1|");
     request.wantResponse.set(true);
     request.timeout_ms.set(60'000);
-    EXPECT_TRUE(stream->writeMessage(io::toText(request), 60'000));
+    EXPECT_TRUE(stream->writeMessage(io::toText(request), {}));
 
     const auto last = receive();
     const auto* notify = dynamic_cast<const detail::SubscriptionNotify*>(last.get());
