@@ -129,6 +129,22 @@ TEST_F(SubscriptionTest, endsOnEitherSide) {
     EXPECT_THROW(subscribe(m_first, false), NoSuchPublish);
 }
 
+TEST_F(SubscriptionTest, mayDieByItsOwnEnd) {
+    signals::has_slots slots;
+    for (const bool isWithdrawn : {false, true}) {
+        auto subscription = subscribe(m_first, false);
+        subscription->eventUnsubscribed.connect(&slots, [&] {
+            subscription.reset();
+            m_second.add("gone");
+        });
+        if (isWithdrawn)
+            m_withdraw();
+        else
+            subscription->unsubscribe();
+        EXPECT_EQ(m_second.next(), "gone");
+    }
+}
+
 TEST_F(SubscriptionTest, failingHandlersHarmNobody) {
     // This one reads a text as a number, and one value too many.
     const auto wrong = m_client.subscribe("state", [](int, int, int) { FAIL(); });
