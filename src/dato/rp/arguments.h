@@ -51,6 +51,8 @@ template <class R>
 R readResult(const std::string& text) {
     const std::string archive = text.starts_with('6') ? base64Decode(text.substr(1)) : text;
     ar::Unarchiver in(archive);
+    if (ar::isSecret<R>)
+        in.hideInput();
     return read<R>(in);
 }
 
