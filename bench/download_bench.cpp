@@ -1,4 +1,5 @@
 #include <benchmark/benchmark.h>
+#include <fcntl.h>
 
 #include <ctime>
 #include <vector>
@@ -14,6 +15,7 @@
 namespace {
 
 constexpr size_t bodySize = 60 << 20;
+constexpr host::Wait wait{std::chrono::minutes(1)};
 
 double secondsOfWork() {
     timespec time;
@@ -23,13 +25,12 @@ double secondsOfWork() {
 
 size_t downloadWithOurs(uint16_t port) {
     CTCPSSLClientSocket socket;
-    socket.connect("localhost", port, 0);
-    CTCPStream stream(&socket);
-    CHTTPRequest("localhost", CHTTPRequest::Get11, "/").beginResponse(stream).waitForHeaders(-1);
+    socket.connect("localhost", port);
+    CHTTPResponse response =
+        CHTTPRequest("localhost", CHTTPRequest::Get11, "/").beginResponse(socket, wait);
     std::vector<char> piece(16384);
     size_t size = 0;
-    int count;
-    while ((count = stream.read(CTCPSocket::WaitSome, piece.data(), int(piece.size()))) > 0)
+    while (const int count = response.read(piece.data(), int(piece.size())))
         size += size_t(count);
     return size;
 }
@@ -38,8 +39,8 @@ size_t downloadWithOurs(uint16_t port) {
 template <class Take>
 void readWithOpenssl(uint16_t port, Take take) {
     CTCPSocket socket;
-    socket.connect("localhost", port, 0);
-    socket.setBlocking(true);
+    socket.connect("localhost", port);
+    fcntl(int(socket.getHandle()), F_SETFL, 0);  // blocking
     const host::openssl::Owned<SSL_CTX, SSL_CTX_free> context(SSL_CTX_new(TLS_client_method()));
     const host::openssl::Owned<SSL, SSL_free> connection(SSL_new(context.get()));
     SSL_set_fd(connection.get(), int(socket.getHandle()));
@@ -59,11 +60,11 @@ size_t downloadWithOpenssl(uint16_t port) {
 
 size_t keepWithOurs(uint16_t port) {
     CTCPSSLClientSocket socket;
-    socket.connect("localhost", port, 0);
-    CHTTPResponse response =
-        CHTTPRequest("localhost", CHTTPRequest::Get11, "/").beginResponse(CTCPStream(&socket));
-    response.wait(CHTTPResponse::BodyRead, -1);
-    return response.getBody().size();
+    socket.connect("localhost", port);
+    return CHTTPRequest("localhost", CHTTPRequest::Get11, "/")
+        .exchange(socket, wait)
+        .getBody()
+        .size();
 }
 
 size_t keepWithOpenssl(uint16_t port) {

@@ -94,7 +94,7 @@ template <class Echo>
 class Client {
 public:
     Client(const std::string& header, int inFlight) : m_inFlight(inFlight) {
-        m_socket.connect("127.0.0.1", m_listener.port(), 0);
+        m_socket.connect("127.0.0.1", m_listener.port());
         m_socket.setSocketOption(CTCPSocket::NoDelay, true);
         m_echo = std::make_unique<Echo>(std::vector{m_listener.accept()});
         for (int i = 0; i < inFlight; ++i)
@@ -164,7 +164,7 @@ void idleMemory(benchmark::State& state) {
         std::vector<SOCKET> handles;
         for (size_t i = 0; i < count; ++i) {
             clients.push_back(std::make_unique<CTCPSocket>());
-            clients.back()->connect("127.0.0.1", listener.port(), 0);
+            clients.back()->connect("127.0.0.1", listener.port());
             handles.push_back(listener.accept());
         }
         const double before = residentKiB();

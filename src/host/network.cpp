@@ -16,6 +16,7 @@
 
 #include "host/descriptor.h"
 #include "host/root.h"
+#include "host/socket_error.h"
 #include "host/wait.h"
 
 namespace host {
@@ -163,13 +164,13 @@ void sendNothingTo(const Bytes& address, unsigned interface) {
 ErrorCode lookupError() {
     switch (h_errno) {
         case HOST_NOT_FOUND:
-            return 9003;
+            return Error::DnsNameUnknown;
         case NO_DATA:
-            return 9501;
+            return Error::DnsRecordsMissing;
         case TRY_AGAIN:
-            return 1460;
+            return Error::TimedOut;
         default:
-            return 11003;
+            return SocketError::LookupFailed;
     }
 }
 
@@ -238,7 +239,7 @@ Result<Bytes> hardwareAddressOf(const Bytes& neighbour, std::string_view interfa
 Result<std::vector<ServiceRecord>> serviceRecords(std::string_view name) {
     struct __res_state resolver {};
     if (res_ninit(&resolver) != 0)
-        return Failure{11003};
+        return Failure{SocketError::LookupFailed};
     const std::unique_ptr<struct __res_state, decltype(&res_nclose)> owner(&resolver, res_nclose);
     if (const auto server = fact<std::string>("dnsServer")) {
         const auto [address, port] = splitNumber(*server, ':');
@@ -254,7 +255,7 @@ Result<std::vector<ServiceRecord>> serviceRecords(std::string_view name) {
     if (size < 0)
         return Failure{lookupError()};
     if (ns_initparse(answer.data(), size, &message) != 0)
-        return Failure{11003};
+        return Failure{SocketError::LookupFailed};
 
     std::vector<ServiceRecord> records;
     for (int i = 0; i < ns_msg_count(message, ns_s_an); ++i) {

@@ -32,8 +32,8 @@ private:
 };
 
 // How many of the sockets are ready. 0 when time is up, the flag is set or `wake` is signalled; -1
-// with 10038 when one is no open socket. Closing a socket on another thread doesn't end a wait for
-// it: that is what `wake` is for.
+// with NotASocket when one is no open socket. Closing a socket on another thread doesn't end a wait
+// for it: that is what `wake` is for.
 int waitForSockets(std::span<Watched> sockets, Wait wait, const WakeUp* wake = nullptr);
 
 // Sockets to wait for again and again: a wait costs what is ready, not what is in the set. Any

@@ -12,11 +12,6 @@ Connection::Connection(std::unique_ptr<Stream> stream) : m_stream(std::move(stre
     setName({});
 }
 
-Connection::~Connection() {
-    disconnect_all();
-    m_handlers.clear();  // they may still use the rest
-}
-
 void Connection::setName(const std::string& name) {
     std::ostringstream text;
     text << '[' << this << (name.empty() ? "" : ":") << name << ']';
@@ -64,7 +59,7 @@ void Connection::onWritable() {
         m_quotaTimer = createTimer();
         m_quotaTimer->setName("BWQuota-" + m_name);
         m_quotaTimer->setSingleShot(true);
-        m_quotaTimer->eventFired.connect(this, [this] { m_bandwidth.refill(); });
+        m_quotaTimer->eventFired.connect(&m_slots, [this] { m_bandwidth.refill(); });
     }
     m_quotaTimer->start();
 }
@@ -74,7 +69,7 @@ void Connection::finish() {
     m_finishTimer = m_eventLoop->runnableContext().createTimer();
     m_finishTimer->setName("Finish Connection " + m_name);
     m_finishTimer->setSingleShot(true);
-    m_finishTimer->eventFired.connect(this, &Connection::onDrainTimeout);
+    m_finishTimer->eventFired.connect(&m_slots, [this] { onDrainTimeout(); });
     m_finishTimer->restart(lingerMs);
 }
 

@@ -28,13 +28,14 @@ class SocketEventLoop;
 //     loop.addConnection(std::move(connection));
 //
 // Once it is on the loop, only the loop's thread may touch it.
-class Connection : public signals::has_slots {
+class Connection {
 public:
     // While that much output waits, nothing is read.
     static constexpr size_t maximumWriteBuffer = 102400;
 
     explicit Connection(std::unique_ptr<Stream> stream);
-    ~Connection();
+    Connection(const Connection&) = delete;
+    Connection& operator=(const Connection&) = delete;
 
     void setName(const std::string& name);
     const std::string& name() const { return m_name; }  // as the log has it
@@ -65,7 +66,6 @@ private:
 
     SocketEventLoop* m_eventLoop = nullptr;
     std::unique_ptr<Stream> m_stream;
-    std::deque<std::unique_ptr<ProtocolHandler>> m_handlers;  // the first one has its turn
     std::string m_name;
     Properties m_properties;
     BandwidthTracker m_bandwidth;
@@ -75,6 +75,10 @@ private:
     // The loop's own notes.
     bool m_isTriggered = false;
     int m_interest = 0;  // what its waiter looks for
+
+    // The first one has its turn. When they end, they may still use all of the above.
+    std::deque<std::unique_ptr<ProtocolHandler>> m_handlers;
+    signals::has_slots m_slots;  // last
 };
 
 }  // namespace laspio

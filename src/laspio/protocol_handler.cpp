@@ -9,12 +9,6 @@
 
 namespace laspio {
 
-ProtocolHandler::ProtocolHandler(int64_t timeoutMs) : m_timeoutMs(timeoutMs) {}
-
-ProtocolHandler::~ProtocolHandler() {
-    disconnect_all();
-}
-
 void ProtocolHandler::queueOutput(const SharedString& bytes) {
     if (m_needsStart)
         m_earlyOutput += *bytes;
@@ -76,7 +70,7 @@ void ProtocolHandler::restartReadTimer(int64_t milliseconds) {
         m_readTimer = createTimer();
         m_readTimer->setName("StreamReadTimeout-" + m_connection->name());
         m_readTimer->setSingleShot(true);
-        m_readTimer->eventFired.connect(this, [this] { m_isTimeoutDue = true; });
+        m_readTimer->eventFired.connect(&m_slots, [this] { m_isTimeoutDue = true; });
     }
     // When the time is longer than a timer can wait, the next check comes early and starts it
     // again.

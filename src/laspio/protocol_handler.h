@@ -34,13 +34,14 @@ enum class StepStatus {
 //
 // It is stepped when input has come, when output that was queued has all been sent, and when
 // somebody triggers it. Input that it leaves in the stream brings it back at once, so keep the
-// beginning of a message that isn't complete yet elsewhere. A class whose slots use its members
-// calls disconnect_all() first in its destructor.
-class ProtocolHandler : public signals::has_slots {
+// beginning of a message that isn't complete yet elsewhere.
+class ProtocolHandler {
 public:
     // The connection is closed when nothing has come in for that time.
-    explicit ProtocolHandler(int64_t timeoutMs);
-    virtual ~ProtocolHandler();
+    explicit ProtocolHandler(int64_t timeoutMs) : m_timeoutMs(timeoutMs) {}
+    virtual ~ProtocolHandler() = default;
+    ProtocolHandler(const ProtocolHandler&) = delete;
+    ProtocolHandler& operator=(const ProtocolHandler&) = delete;
 
     // Before the first process(), which follows even when this calls finish().
     virtual void onStart(Stream&) {}
@@ -80,7 +81,8 @@ private:
     bool m_isTimeoutDue = false;
     bool m_needsStart = true;
     StepStatus m_status = StepStatus::Running;
-    std::string m_earlyOutput;  // from before its turn
+    std::string m_earlyOutput;   // from before its turn
+    signals::has_slots m_slots;  // last
 };
 
 }  // namespace laspio

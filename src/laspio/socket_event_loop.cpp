@@ -126,7 +126,8 @@ int SocketEventLoop::waitingTime() const {
     const int untilNext = m_context.msUntilNextDelayed();
     if (untilNext < 0 || untilNext >= longest) {
         LOGF(LASPIO, DBG2, "Waiting 30 minutes since we have no other events coming soon.");
-        return longest;
+        // Rather until something happens: a limit means looking at the clock again and again.
+        return untilNext < 0 ? -1 : longest;
     }
     const int time = std::max(untilNext, 1);
     LOGF(LASPIO, DBG2, "Waiting %d in order to catch next RunnableContext delayed event", time);
@@ -134,7 +135,7 @@ int SocketEventLoop::waitingTime() const {
 }
 
 void SocketEventLoop::serveSockets() {
-    if (!m_waiter.wait(m_ready, waitingTime()))
+    if (!m_waiter.wait(m_ready, {std::chrono::milliseconds(waitingTime())}))
         return;
     LOGF(LASPIO, DBG2, "waiter returned with work to do");
     while (m_ready.next()) {

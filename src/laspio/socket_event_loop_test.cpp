@@ -89,7 +89,7 @@ protected:
     }
 
     std::unique_ptr<Connection> connect(CTCPSocket& peer) {
-        EXPECT_TRUE(peer.connect("127.0.0.1", m_listener.port(), 0));
+        EXPECT_TRUE(peer.connect("127.0.0.1", m_listener.port()));
         auto socket = std::make_unique<CTCPSocket>();
         socket->donateConnectedSocketHandle(m_listener.accept(), "", 0, "", 0);
         return std::make_unique<Connection>(std::make_unique<laspio::TCPStream>(std::move(socket)));
@@ -300,6 +300,18 @@ TEST_F(SocketEventLoop, keepsToItsBandwidth) {
     }
 }
 
+TEST_F(SocketEventLoop, sleepsWhileThereIsNothingToDo) {
+    start();
+    const auto sleeps = [this] {
+        rusage usage;
+        onLoop([&] { getrusage(RUSAGE_THREAD, &usage); });
+        return usage.ru_nvcsw;
+    };
+    const long before = sleeps();
+    std::this_thread::sleep_for(1s);
+    EXPECT_LT(sleeps() - before, 3);  // the test's own calls wake it, too
+}
+
 TEST_F(SocketEventLoop, isReachedFromOtherThreads) {
     EXPECT_FALSE(m_loop.isRunning());
     for (int run = 0; run < 2; ++run) {
@@ -344,7 +356,7 @@ TEST(TCPStream, readsOnInsideATLSRecord) {
         peers::stall(*secure);
     });
     auto socket = std::make_unique<COpenSSLSocket>(COpenSSLSocket::Client);
-    ASSERT_TRUE(socket->connect("localhost", server.port(), 0));
+    ASSERT_TRUE(socket->connect("localhost", server.port()));
 
     laspio::SocketEventLoop loop;
     size_t received = 0;

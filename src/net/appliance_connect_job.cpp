@@ -5,14 +5,11 @@
 
 #include "config/site_settings.h"
 #include "net/connector.h"
-#include "net/socket_watch.h"
-#include "runtime/clocks.h"
 #include "socket/http_request.h"
+#include "socket/socket_watch.h"
 #include "socket/tls_socket.h"
 
 namespace {
-
-constexpr int answerTimeout = 30000;  // ms
 
 // Null for proxies that we can't talk to.
 auto connectorFor(net::ProxyServer::Scheme scheme) -> decltype(&net::connectDirectly) {
@@ -36,13 +33,11 @@ auto connectorFor(net::ProxyServer::Scheme scheme) -> decltype(&net::connectDire
 std::optional<CHTTPResponse> ask(CTCPSocket& socket, CHTTPRequest& request,
                                  const AbortFlag& abort) {
     request.setHeader("X-Ns-Company", getSiteSetting("COMPANY"));
-    CHTTPResponse response = request.beginResponse(CTCPStream(&socket));
-    const host::Waiting waiting({std::chrono::milliseconds(answerTimeout), &abort});
-    while (!response.waitForHeaders(250)) {
-        if (waiting.over())
-            return {};
+    try {
+        return request.beginResponse(socket, {std::chrono::seconds(30), &abort});
+    } catch (const HTTPTimeout&) {
+        return {};
     }
-    return response;
 }
 
 bool isTooBusy(unsigned status) {
@@ -99,7 +94,7 @@ int ApplianceConnectJob::openTunnel(const host::Wait& wait) {
 }
 
 int ApplianceConnectJob::startTLS(const host::Wait& wait) {
-    const SocketWatch watch(*m_socket, int(wait.limit.count()), *wait.abort);
+    const SocketWatch watch(wait);
     const std::unique_ptr<CTCPSocket> plain = std::move(m_socket);
     auto secure = std::make_unique<CTCPSSLClientSocket>();
     try {

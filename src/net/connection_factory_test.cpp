@@ -106,7 +106,7 @@ protected:
 // Passes a connection on, both ways, until one end closes.
 void relay(CTCPSocket& client, uint16_t port) {
     CTCPSocket server;
-    server.connect("127.0.0.1", port, 0);
+    server.connect("127.0.0.1", port);
     host::Watched ends[] = {{int(client.getHandle()), true, false},
                             {int(server.getHandle()), true, false}};
     while (host::waitForSockets(ends, {-1ms}) > 0) {

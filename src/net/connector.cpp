@@ -5,8 +5,7 @@
 #include <boost/endian/conversion.hpp>
 #include <optional>
 
-#include "host/socket_error.h"
-#include "net/socket_watch.h"
+#include "socket/socket_watch.h"
 
 namespace net {
 namespace {
@@ -68,12 +67,12 @@ bool negotiateSocks(CTCPSocket& socket, const std::string& request, int& error) 
 FirstStep connectTo(const HostPortPair& server, const host::Wait& wait) {
     FirstStep step{std::make_unique<CTCPSocket>()};
     try {
-        if (step.socket->connect(server.host(), server.port(), int(wait.limit.count()), wait.abort))
+        if (step.socket->connect(server.host(), server.port(), wait))
             return step;
-        step.error = host::lastSocketError();
     } catch (const std::exception& error) {
         step.exception = error.what();
     }
+    step.error = step.socket->connectError();
     step.socket.reset();
     return step;
 }
@@ -108,7 +107,7 @@ Tunnel connectThroughSocks(const ProxyCandidate& route, const host::Wait& wait) 
     }
 
     const std::string request = socksRequest(destination);
-    const SocketWatch watch(*first.socket, int(wait.limit.count()), *wait.abort);
+    const SocketWatch watch(wait);
     int error = 0;
     if (!negotiateSocks(*first.socket, request, error))
         return {nullptr, error};

@@ -3,8 +3,8 @@
 
 #include "net/connector.h"
 #include "net/proxy_logon.h"
-#include "net/socket_watch.h"
 #include "runtime/thread.h"
+#include "socket/socket_watch.h"
 #include "text/strings.h"
 
 namespace net {
@@ -133,7 +133,7 @@ bool Conversation::connect() {
 
 // Whether there is an answer to go on with.
 bool Conversation::exchange(Response& response) {
-    const SocketWatch watch(*m_socket, int(m_wait.limit.count()), *m_wait.abort);
+    const SocketWatch watch(m_wait);
     return sendRequest() && readHead(response) && (response.status != 407 || readRefusal(response));
 }
 

@@ -228,7 +228,7 @@ TEST_F(HttpConnector, fails) {
         {"HTTP/1.1 407 No\r\n\r\n", "without specifying supported methods"},
         {offer + "\r\n", "HTTP: Basic auth: unsupported credentials", true},
         {offer + "Content-Length: 32769\r\n\r\n", "HTTP: Response content more than 32768", true},
-        {"", "HTTP: Read EOF"},  // for ever silent
+        {"", "HTTP: Error reading response: 10060"},  // for ever silent
     };
     for (const auto& test : cases) {
         EXPECT_FALSE(connect(test.answer, test.answer.empty() ? 300ms : 10s)) << test.line;

@@ -44,7 +44,9 @@ protected:
     static void serve(CTCPSocket& client) {
         const std::string head = peers::readHead(client);
         const std::string path = head.substr(5, head.find(' ', 5) - 5);
-        const std::string ok = "HTTP/1.1 200 OK\r\n\r\n";
+        const bool canReadChunks = head.find("HTTP/1.1") != head.npos;
+        const std::string ok = std::string("HTTP/1.1 200 OK\r\n") +
+                               (canReadChunks ? "Transfer-Encoding: chunked\r\n\r\n" : "\r\n");
         if (path == "good")
             peers::send(client, ok + "function FindProxyForURL(url, host) { return 'PROXY known:1; "
                                      "PROXY ' + host[0] + '; SOCKS ' + url.split(':')[0]; }");

@@ -3,8 +3,6 @@
 #include "host/pac.h"
 #include "host/proxy_settings.h"
 #include "log/log.h"
-#include "net/socket_watch.h"
-#include "runtime/clocks.h"
 #include "socket/http_request.h"
 #include "socket/tls_socket.h"
 #include "text/strings.h"
@@ -19,15 +17,9 @@ enum : host::ErrorCode {
     NotFetched = 12167,
 };
 
-constexpr int connectTimeout = 10000, exchangeTimeout = 10000;  // ms
+constexpr std::chrono::seconds connectTimeout(10), exchangeTimeout(10);
 constexpr size_t largestScript = 1 << 20;
 constexpr int mostRedirections = 5;
-
-struct Page {
-    unsigned status;
-    std::string location;
-    std::string body;
-};
 
 std::string authorityOf(const uri& address) {
     const std::string port = address.port.value_or("");
@@ -35,7 +27,7 @@ std::string authorityOf(const uri& address) {
 }
 
 // Throws std::exception when there is no complete answer.
-Page get(const uri& address, const AbortFlag& abort) {
+CHTTPResponse get(const uri& address, const AbortFlag& abort) {
     const bool useTLS = equalsIgnoreCase(address.scheme, "https");
     if (!useTLS && !equalsIgnoreCase(address.scheme, "http"))
         throw std::runtime_error("unsupported scheme " + address.scheme);
@@ -45,46 +37,38 @@ Page get(const uri& address, const AbortFlag& abort) {
     if (!server)
         throw std::runtime_error("bad address " + authority);
 
-    auto socket = std::make_unique<CTCPSocket>();
-    if (!socket->connect(server->host(), server->port(), connectTimeout, &abort))
+    CTCPSocket plain;
+    CTCPSSLClientSocket secure;
+    CTCPSocket& socket = useTLS ? secure : plain;
+    if (!socket.connect(server->host(), server->port(), {connectTimeout, &abort}))
         throw std::runtime_error("no connection to " + authority);
-    const SocketWatch watch(*socket, exchangeTimeout, abort);
-    if (useTLS) {
-        auto secure = std::make_unique<CTCPSSLClientSocket>();
-        secure->adoptConnection(*socket);
-        if (!secure->isVerified())
-            throw std::runtime_error("not verified: " + authority);
-        socket = std::move(secure);
-    }
+    if (useTLS && !secure.isVerified())
+        throw std::runtime_error("not verified: " + authority);
 
     CHTTPRequest request(
-        authority, CHTTPRequest::Get11,
+        authority, CHTTPRequest::Get10,
         (address.path.empty() ? "/" : address.path) + (address.query ? "?" + *address.query : ""));
-    CHTTPResponse response = request.beginResponse(CTCPStream(socket.get()));
-    while (!response.dataReceived(CHTTPResponse::BodyRead)) {
-        response.checkForData(250);
-        if (response.getBody().size() > largestScript)
-            throw std::runtime_error("script too large");
-    }
-    return {response.getStatusCode(), response.getHeader("Location"), response.getBody()};
+    return request.exchange(socket, {exchangeTimeout, &abort}, largestScript);
 }
 
 host::Result<std::string> fetch(std::string url, const AbortFlag& abort) {
-    const host::Waiting waiting({std::chrono::milliseconds(connectTimeout)});
+    const host::Waiting waiting({connectTimeout});
     try {
         for (int i = 0; i <= mostRedirections; ++i) {
             const uri address(url);
-            Page page = get(address, abort);
-            if (page.status == 200)
-                return std::move(page.body);
-            if (page.status == 401)
+            const CHTTPResponse page = get(address, abort);
+            const unsigned status = page.getStatusCode();
+            if (status == 200)
+                return page.getBody();
+            if (status == 401)
                 return host::Failure{LogonWanted};
-            if (page.status / 100 != 3)
+            if (status / 100 != 3)
                 break;
-            const bool isHere = page.location.starts_with('/');
-            url = (isHere ? address.scheme + "://" + authorityOf(address) : "") + page.location;
+            const std::string location = page.getHeader("Location");
+            const bool isHere = location.starts_with('/');
+            url = (isHere ? address.scheme + "://" + authorityOf(address) : "") + location;
         }
-        LOG(SOCK_PROXY, ERROR) << "No proxy script at " << url;
+        LOG(SOCK_PROXY, ERROR) << "No proxy script at " << authorityOf(uri(url));
     } catch (const std::exception& error) {
         LOG(SOCK_PROXY, ERROR) << "Unable to fetch the proxy script: " << error.what();
     }

@@ -16,6 +16,8 @@
 #include "platform/environment.h"
 #include "text/strings.h"
 
+using host::SocketError;
+
 namespace net {
 
 namespace {
@@ -50,18 +52,18 @@ int lookupStatus(int result) {
         case 0:
             return 0;
         case EAI_AGAIN:
-            return 11002;
+            return SocketError::LookupUnavailable;
         case EAI_FAIL:
-            return 11003;
+            return SocketError::LookupFailed;
         case EAI_NODATA:
         case EAI_ADDRFAMILY:
-            return 11004;
+            return SocketError::NoAddress;
         case EAI_MEMORY:
-            return host::socketError(ENOMEM);
+            return SocketError::OutOfMemory;
         case EAI_SYSTEM:
             return host::keepSocketError();
         default:
-            return 11001;
+            return SocketError::HostUnknown;
     }
 }
 

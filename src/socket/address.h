@@ -64,7 +64,7 @@ struct AddressList {
     static AddressList lookup(const std::string& host, Family family);
 
     std::vector<SocketAddress> addresses;  // with port 0
-    int status = 0;  // why there are none: 11001 to 11004, or the number of another socket error
+    int status = 0;                        // why there are none, as a host::SocketError
 };
 
 }  // namespace net

@@ -4,16 +4,10 @@
 
 #include "log/log.h"
 #include "socket/http_text.h"
+#include "socket/socket_watch.h"
 #include "text/strings.h"
 
 namespace {
-
-constexpr struct {
-    const char *verb, *protocol;
-} methods[] = {
-    {"CONNECT", "HTTP/1.1"}, {"GET", "HTTP/1.0"},  {"HEAD", "HTTP/1.0"}, {"POST", "HTTP/1.0"},
-    {"GET", "HTTP/1.1"},     {"HEAD", "HTTP/1.1"}, {"POST", "HTTP/1.1"},
-};
 
 [[noreturn]] void failHeader(const char* problem, const std::string& text) {
     LOG(SOCK_HTTP, DBG1) << problem << text;
@@ -58,7 +52,19 @@ void CHTTPRequest::setParameters(const std::map<std::string, std::string>& param
 }
 
 std::string CHTTPRequest::verb() const {
-    return methods[m_type].verb;
+    return method("verb").verb;
+}
+
+const CHTTPRequest::Method& CHTTPRequest::method(const char* caller) const {
+    static constexpr Method methods[] = {
+        {"CONNECT", "HTTP/1.1"}, {"GET", "HTTP/1.0"},  {"HEAD", "HTTP/1.0"}, {"POST", "HTTP/1.0"},
+        {"GET", "HTTP/1.1"},     {"HEAD", "HTTP/1.1"}, {"POST", "HTTP/1.1"},
+    };
+    if (m_type < Connect || m_type > Post11)
+        throw std::runtime_error(
+            std::string("CHTTPRequest::") + caller +
+            " -- internal error -- unimplemented method: " + std::to_string(m_type));
+    return methods[m_type];
 }
 
 std::string CHTTPRequest::requestTarget() const {
@@ -71,35 +77,48 @@ std::string CHTTPRequest::requestTarget() const {
     return target;
 }
 
-void CHTTPRequest::writeRequest(CTCPStream& stream) {
+CHTTPResponse CHTTPRequest::exchange(CTCPSocket& socket, const host::Wait& wait,
+                                     size_t largestBody) {
+    const SocketWatch watch(wait);
+    CHTTPResponse response = beginResponse(socket, wait);
+    response.readBody(largestBody);
+    return response;
+}
+
+CHTTPResponse CHTTPRequest::beginResponse(CTCPSocket& socket, const host::Wait& wait) {
+    TRACE(SOCK_HTTP, DBG2, "CHTTPRequest::beginResponse");
+    const SocketWatch watch(wait);
+    writeRequest(socket);
+    return CHTTPResponse(socket, wait, verb() != "HEAD");
+}
+
+void CHTTPRequest::writeRequest(CTCPSocket& socket) {
     TRACE(SOCK_HTTP, DBG2, "CHTTPRequest::writeRequest");
-    const std::string line = verb() + " " + requestTarget() + " " + methods[m_type].protocol;
-    LOG(SOCK_HTTP, DBG1) << "writing request: " << line;
+    const auto [verb, protocol] = method("writeRequest");
+    const std::string target = requestTarget();
+    LOG(SOCK_HTTP, DBG1) << "writing request: " << verb << " " << loggableTarget(target) << " "
+                         << protocol;
     if (m_type >= Get11)
         m_headers.try_emplace("connection", Header{"connection", "close"});
 
     // All in one piece, or the system would wait for an answer to the first before it sends the
     // second.
-    std::string text = line + "\r\n";
+    std::string text = std::string(verb) + " " + target + " " + protocol + "\r\n";
     LOG(SOCK_HTTP, DBG1) << "writing headers";
     for (const auto& [key, header] : m_headers) {
         if (!isTokenText(header.name))
             failHeader("Invalid header name: ", header.name);
         if (!isPrintableText(header.value))
-            failHeader("Invalid header value: ", header.value);
-        const bool isSecret = key == "authorization";
+            failHeader("Invalid header value: ", std::string(loggableValue(key, header.value)));
         LOG(SOCK_HTTP, DBG2) << "writing header: " << header.name << ": "
-                             << (isSecret ? "*******" : header.value);
+                             << loggableValue(key, header.value);
         text += header.name + ": " + header.value + "\r\n";
     }
     if (!m_body.empty())
         text += "Content-Length: " + std::to_string(m_body.size()) + "\r\n";
     LOG(SOCK_HTTP, DBG2) << "writing end of header marker";
-    stream.write(text + "\r\n" + m_body);
-}
-
-CHTTPResponse CHTTPRequest::beginResponse(CTCPStream stream) {
-    TRACE(SOCK_HTTP, DBG2, "CHTTPRequest::beginResponse");
-    writeRequest(stream);
-    return CHTTPResponse(stream);
+    // A server may refuse a request before it has all of it. Then the answer tells, or its absence.
+    int error;
+    const int count = socket.writeString(text + "\r\n" + m_body, error);
+    LOG(SOCK_STRM, DBG3) << count << " bytes written";
 }

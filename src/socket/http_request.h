@@ -4,18 +4,17 @@
 #include <string>
 
 #include "socket/http_response.h"
-#include "socket/tcp_stream.h"
 
 // A request to an HTTP server with which there is a connection already.
 //
 //     CHTTPRequest request("example.com", CHTTPRequest::Get11, "/list");
 //     request.setParameter("sort", "by name");
-//     CHTTPResponse response = request.beginResponse(CTCPStream(&socket));
-//     if (!response.wait(CHTTPResponse::BodyRead, 60000))
-//         ...
+//     const CHTTPResponse response = request.exchange(socket, {std::chrono::minutes(1), &abort});
+//     if (response.getStatusCode() == 200)
+//         show(response.getBody());
 class CHTTPRequest {
 public:
-    enum RequestType { Connect, Get10, Head10, Post10, Get11, Head11, Post11 };
+    enum RequestType : int { Connect, Get10, Head10, Post10, Get11, Head11, Post11 };
 
     // The host is for the header only. The URI is sent as it is, so it must not hold blanks or
     // control characters; a query in it stays. Throws std::runtime_error when one is empty.
@@ -37,15 +36,28 @@ public:
     std::string verb() const;
     std::string requestTarget() const;  // with the query
 
-    // Throws std::runtime_error and sends nothing when a header has a character that it may not
-    // have. HTTP/1.1 gets "connection: close" unless that header is set.
-    void writeRequest(CTCPStream& stream);
-    CHTTPResponse beginResponse(CTCPStream stream);
+    // Sends the request and waits for the whole answer, whatever its status is. Throws HTTPTimeout
+    // when the wait is over or the calling thread is asked to stop, within a quarter second, and
+    // std::runtime_error when there is no complete answer or its body is too large. HTTP/1.1 gets
+    // "connection: close" unless that header is set.
+    CHTTPResponse exchange(CTCPSocket& socket, const host::Wait& wait,
+                           size_t largestBody = CHTTPResponse::largestBody);
+    // The same for the headers only: for an upgrade, or a body that isn't kept in memory.
+    CHTTPResponse beginResponse(CTCPSocket& socket, const host::Wait& wait);
+
+    // Only sends it. Throws std::runtime_error and sends nothing when a header has a character that
+    // it may not have.
+    void writeRequest(CTCPSocket& socket);
 
 private:
+    struct Method {
+        const char *verb, *protocol;
+    };
     struct Header {
         std::string name, value;
     };
+
+    const Method& method(const char* caller) const;
 
     RequestType m_type;
     std::string m_uri;

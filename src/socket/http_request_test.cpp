@@ -4,7 +4,6 @@
 
 #include <future>
 
-#include "log/config.h"
 #include "peers/server.h"
 #include "socket/http_text.h"
 
@@ -15,11 +14,10 @@ std::string sent(CHTTPRequest& request) {
     std::promise<std::string> received;
     peers::Server server([&](CTCPSocket& client) { received.set_value(peers::readAll(client)); });
     CTCPSocket socket;
-    socket.connect("localhost", server.port(), 0);
-    CTCPStream stream(&socket);
+    socket.connect("localhost", server.port());
     std::exception_ptr error;
     try {
-        request.writeRequest(stream);
+        request.writeRequest(socket);
     } catch (...) {
         error = std::current_exception();
     }
@@ -82,16 +80,11 @@ TEST(HTTPRequest, refusesWhatCantBeSent) {
     EXPECT_THROW(CHTTPRequest("h", CHTTPRequest::Get11, "/").setParameter("", "1"),
                  std::runtime_error);
     CTCPSocket unconnected;
-    EXPECT_THROW(CTCPStream stream(&unconnected), std::runtime_error);
-}
-
-TEST(HTTPRequest, keepsCredentialsOutOfTheLog) {
-    const tavlo::Capture log(tavlo::Category::SOCK_HTTP);
-    CHTTPRequest request("h", CHTTPRequest::Get11, "/");
-    request.setHeader("Authorization", "Basic c2VjcmV0");
-    sent(request);
-    EXPECT_TRUE(log.contains("writing header: Authorization: *******"));
-    EXPECT_FALSE(log.contains("c2VjcmV0"));
+    EXPECT_THROW(CHTTPRequest("h", CHTTPRequest::Get11, "/").exchange(unconnected, {}),
+                 std::runtime_error);
+    CHTTPRequest unknown("h", CHTTPRequest::RequestType(7), "/");
+    EXPECT_THROW(unknown.verb(), std::runtime_error);
+    EXPECT_THROW(sent(unknown), std::runtime_error);
 }
 
 TEST(HTTPText, encodesAllButAFewCharacters) {

@@ -2,17 +2,19 @@
 
 #include <array>
 #include <charconv>
-#include <stdexcept>
 
-#include "host/wait.h"
+#include "host/socket_error.h"
 #include "log/log.h"
 #include "socket/http_text.h"
+#include "socket/socket_watch.h"
 #include "text/escaped_text.h"
 #include "text/strings.h"
 
+using host::SocketError;
+
 namespace {
 
-constexpr size_t largestHead = 1 << 20, largestBody = 64 << 20;
+constexpr size_t largestHead = 1 << 20, longestLine = 16 << 20;
 
 [[noreturn]] void fail(const std::string& detail) {
     throw std::runtime_error("CHTTPResponse::checkForData -- " + detail);
@@ -35,126 +37,53 @@ std::string_view takeUntil(char separator, std::string_view& text) {
 
 }  // namespace
 
-bool CHTTPResponse::wait(DataKind kind, int timeoutMs) {
-    TRACE(SOCK_HTTP, DBG2, "CHTTPResponse::wait");
-    LOG(SOCK_HTTP, DBG3) << "waiting for response -- timeout: " << timeoutMs
-                         << " data: " << int(kind);
-    const host::Waiting waiting({std::chrono::milliseconds(timeoutMs > 0 ? timeoutMs : -1)});
-    while (!dataReceived(kind) && !waiting.over())
-        checkForData(int(waiting.rest().limit.count()));
-    return dataReceived(kind);
-}
-
-bool CHTTPResponse::checkForData(int timeoutMs) {
-    TRACE(SOCK_HTTP, DBG2, "CHTTPResponse::checkForData");
-    if (m_state == Complete)
-        return true;
-    if (m_state == Body && m_contentLength > int64_t(largestBody) && hasBody())
-        failTooLarge();
-    if (!m_stream.dataAvailable(timeoutMs))
-        return false;
-    LOG(SOCK_HTTP, DBG3) << "parsing request -- response state: " << int(m_state);
-    if (m_state == Body) {
-        readBody();
-    } else if (readLine()) {
-        if (m_state == StatusLine)
-            parseStatusLine();
-        else if (!m_line.empty())
-            parseHeader();
-        else
-            endHeaders();
-        m_line.clear();
+CHTTPResponse::CHTTPResponse(CTCPSocket& socket, const host::Wait& wait, bool hasBody)
+    : m_socket(&socket), m_wait(wait) {
+    std::string line = readLine(largestHead);
+    parseStatusLine(line);
+    for (size_t size = line.size(); !(line = readLine(largestHead - size)).empty();) {
+        parseHeader(line);
+        size = std::min(size + line.size() + 1, largestHead);
     }
-    return true;
-}
-
-// Goes on with the line as far as it has come. Whether that was its end.
-bool CHTTPResponse::readLine() {
-    char c;
-    int count;
-    while ((count = read(&c, 1)) > 0) {
-        if (++m_headSize > largestHead)
-            failTooLarge();
-        if (c == '\n') {
-            if (m_line.ends_with('\r'))
-                m_line.pop_back();
-            return true;
-        }
-        m_line += c;
-    }
-    if (count < 0 && m_headSize > 0)
+    if (m_left == 0)
         failIncomplete();
-    return count < 0;
+    if (toLower(getHeader("transfer-encoding")) == "chunked")
+        fail("Transfer-Encoding: chunked is NOT supported");
+
+    const bool isEmpty = !hasBody || m_statusCode == 204 || m_statusCode == 304;
+    if (isEmpty)
+        m_left = 0;
+    else if (m_headers.contains("content-length"))
+        m_left = stringToInt64(getHeader("content-length"));
+    m_awaited = "body";
 }
 
-void CHTTPResponse::parseStatusLine() {
-    if (m_line.empty())
+void CHTTPResponse::parseStatusLine(const std::string& line) {
+    if (line.empty())
         fail("invalid response status line");
-    LOG(SOCK_HTTP, DBG3) << "read HTTP response status line: '" << m_line << "'";
-    std::string_view reason = m_line;
+    LOG(SOCK_HTTP, DBG3) << "read HTTP response status line: '" << line << "'";
+    std::string_view reason = line;
     const std::string_view version = takeUntil(' ', reason), code = takeUntil(' ', reason);
     std::from_chars(code.data(), code.data() + code.size(), m_statusCode);
     LOG(SOCK_HTTP, DBG2) << "parsed HTTP response into '" << version << "' '" << m_statusCode
                          << "' '" << reason << "'";
-    m_state = Headers;
 }
 
-void CHTTPResponse::parseHeader() {
-    LOG(SOCK_HTTP, DBG3) << "read HTTP response header line: '" << m_line << "'";
-    if (isBlank(m_line[0])) {
-        const std::string_view text = trim(m_line);
-        LOG(SOCK_HTTP, DBG2) << "continuing HTTP header '" << m_lastHeader << "': '" << text << "'";
+void CHTTPResponse::parseHeader(const std::string& line) {
+    if (isBlank(line[0])) {
+        const std::string_view text = trim(line);
+        LOG(SOCK_HTTP, DBG2) << "continuing HTTP header '" << m_lastHeader << "': '"
+                             << loggableValue(m_lastHeader, text) << "'";
         m_headers[m_lastHeader] += text;
         return;
     }
-    std::string_view value = m_line;
+    std::string_view value = line;
     const std::string_view name = trim(takeUntil(':', value));
     value = trim(value);
-    LOG(SOCK_HTTP, DBG2) << "parsed HTTP header into '" << name << "': '" << value << "'";
     m_lastHeader = toLower(std::string(name));
+    LOG(SOCK_HTTP, DBG2) << "parsed HTTP header into '" << name << "': '"
+                         << loggableValue(m_lastHeader, value) << "'";
     m_headers[m_lastHeader] = value;
-}
-
-void CHTTPResponse::endHeaders() {
-    if (toLower(getHeader("transfer-encoding")) == "chunked")
-        fail("Transfer-Encoding: chunked is NOT supported");
-    if (m_headers.contains("content-length"))
-        m_contentLength = stringToInt64(getHeader("content-length"));
-    else if (!hasBody())
-        m_contentLength = 0;
-    m_state = m_contentLength == 0 ? Complete : Body;
-}
-
-void CHTTPResponse::readBody() {
-    std::array<char, 16384> piece;  // as much as TLS has at a time
-    const int count = read(piece.data(), piece.size());
-    if (count < 0) {
-        if (int64_t(m_body.size()) < m_contentLength && hasBody())
-            failIncomplete();
-        LOG(SOCK_HTTP, DBG2) << "HTTP response body complete (EOF)";
-        m_state = Complete;
-        return;
-    }
-    const std::string_view text(piece.data(), size_t(count));
-    LOG(SOCK_HTTP, DBG3) << "read HTTP body: '" << text << "'";
-    m_body += text;
-    if (m_body.size() > largestBody)
-        failTooLarge();
-    if (m_contentLength > 0 && int64_t(m_body.size()) >= m_contentLength) {
-        LOG(SOCK_HTTP, DBG2) << "HTTP response body complete (CL)";
-        m_state = Complete;
-    }
-}
-
-// What is there. 0: nothing, -1: the connection has ended.
-int CHTTPResponse::read(void* buffer, int size) {
-    // The end of a TLS connection of which the peer hasn't told. Many servers do that.
-    constexpr int endedWithoutNotice = 22;
-    int error;
-    const int count = m_stream.socket()->read(CTCPSocket::NoWait, buffer, size, error);
-    if (error != 0 && error != endedWithoutNotice)
-        failIncomplete();
-    return count;
 }
 
 std::string CHTTPResponse::getHeader(const std::string& name) const {
@@ -162,31 +91,79 @@ std::string CHTTPResponse::getHeader(const std::string& name) const {
     return header == m_headers.end() ? std::string() : header->second;
 }
 
-CHTTPResponseBody CHTTPResponse::beginBody() {
-    TRACE(SOCK_HTTP, DBG2, "CHTTPResponse::beginBody");
-    waitForHeaders(-1);
-    return CHTTPResponseBody(m_stream);
+void CHTTPResponse::readBody(size_t largest) {
+    TRACE(SOCK_HTTP, DBG2, "CHTTPResponse::readBody");
+    const SocketWatch watch(m_wait);
+    if (m_left > int64_t(largest))
+        failTooLarge();
+    std::array<char, 16384> piece;  // as much as TLS has at a time
+    while (const int size = receive(piece.data(), piece.size())) {
+        if (m_body.size() + size_t(size) > largest)
+            failTooLarge();
+        m_body.append(piece.data(), size_t(size));
+    }
+    LOG(SOCK_HTTP, DBG2) << "HTTP response body complete: status " << m_statusCode << ", "
+                         << m_body.size() << " bytes";
 }
 
-void CHTTPResponseBody::readString(std::string& line) {
+int CHTTPResponse::read(void* piece, int size) {
+    TRACE(SOCK_HTTP, DBG3, "CHTTPResponse::read");
+    const SocketWatch watch(m_wait);
+    const int count = receive(piece, size);
+    LOG(SOCK_STRM, DBG3) << "read " << count << " bytes";
+    return count;
+}
+
+std::string CHTTPResponse::readString() {
     TRACE(SOCK_HTTP, DBG2, "CHTTPResponseBody::readString");
-    line.clear();
-    m_stream.readLine(line);
+    const SocketWatch watch(m_wait);
+    return readLine(longestLine);
 }
 
-void CHTTPResponseBody::readMap(std::map<std::string, std::string>& map) {
-    std::string line;
-    readString(line);
-    LOG(SOCK_HTTP, DBG2) << "unpacking " << line.size() << " bytes: " << line;
-    map = escapedTextToMap(line);
+std::map<std::string, std::string> CHTTPResponse::readMap() {
+    const std::string line = readString();
+    LOG(SOCK_HTTP, DBG2) << "unpacking " << line.size() << " bytes";
+    return escapedTextToMap(line);
 }
 
-bool CHTTPResponseBody::readCheck(const std::string& expected, bool throwOnMismatch) {
-    std::string line;
-    readString(line);
+bool CHTTPResponse::readCheck(const std::string& expected, bool throwOnMismatch) {
+    const std::string line = readString();
     if (line != expected && throwOnMismatch)
         throw std::runtime_error(
             "CHTTPResponseBody::readCheck -- HTTP response body does not match -- expected: " +
             expected + " actual: " + line);
     return line == expected;
+}
+
+std::string CHTTPResponse::readLine(size_t longest) {
+    std::string line;
+    for (char c; receive(&c, 1) > 0 && c != '\n'; line += c) {
+        if (line.size() == longest)
+            failTooLarge();
+    }
+    if (line.ends_with('\r'))
+        line.pop_back();
+    LOG(SOCK_STRM, DBG3) << "read " << line.size() << " bytes";
+    return line;
+}
+
+int CHTTPResponse::receive(void* piece, int size) {
+    if (m_left >= 0)
+        size = int(std::min<int64_t>(size, m_left));
+    if (size <= 0)
+        return 0;
+    int error;
+    const int count = m_socket->read(CTCPSocket::WaitSome, piece, size, error);
+    if (error == SocketError::TimedOut || error == SocketError::Interrupted)
+        throw HTTPTimeout(std::string("timeout while waiting for response ") + m_awaited);
+    // Many servers end a TLS connection without notice, which is TlsFailed.
+    if (error != 0 && error != SocketError::TlsFailed)
+        failIncomplete();
+    if (count <= 0 && m_left > 0)
+        failIncomplete();
+    if (count <= 0)
+        m_left = 0;
+    else if (m_left > 0)
+        m_left -= count;
+    return std::max(count, 0);
 }

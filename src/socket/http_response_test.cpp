@@ -1,16 +1,17 @@
-#include "socket/http_response.h"
+#include "socket/http_request.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include <chrono>
-#include <cstring>
 #include <random>
 
+#include "log/config.h"
 #include "peers/server.h"
+#include "runtime/thread.h"
 
+using namespace std::chrono_literals;
 using testing::ElementsAre;
-using testing::HasSubstr;
 using testing::Pair;
 using testing::StartsWith;
 
@@ -19,26 +20,32 @@ namespace {
 const std::string cutOff = "connection closed before the response was complete";
 const std::string tooLarge = "response too large";
 
-// A response that comes from a server which does what the test wants.
+// A connection to a server that answers as the test wants.
 struct Connection {
-    explicit Connection(peers::Server::Serve serve) : server(std::move(serve)) {}
+    explicit Connection(peers::Server::Serve serve)
+        : server([serve = std::move(serve)](CTCPSocket& client) {
+              peers::readHead(client);
+              serve(client);
+          }) {
+        socket.connect("localhost", server.port());
+    }
     explicit Connection(const std::string& answer)
         : Connection([answer](CTCPSocket& client) { peers::send(client, answer); }) {}
 
-    CTCPStream connect() {
-        socket.connect("localhost", server.port(), 0);
-        return CTCPStream(&socket);
+    CHTTPResponse beginResponse(const host::Wait& wait = {60s}) {
+        return request.beginResponse(socket, wait);
     }
 
     peers::Server server;
     CTCPSocket socket;
-    CHTTPResponse response{connect()};
+    CHTTPRequest request{"localhost", CHTTPRequest::Get11, "/"};
 };
 
-// The error that reading the whole response ends with, or none.
-std::string errorOf(Connection& connection) {
+// What goes wrong with an exchange, or nothing.
+template <class Call>
+std::string errorOf(Call exchange) {
     try {
-        EXPECT_TRUE(connection.response.wait(CHTTPResponse::BodyRead, 60000));
+        exchange();
         return {};
     } catch (const std::runtime_error& error) {
         const std::string text = error.what(), method = "CHTTPResponse::checkForData -- ";
@@ -47,30 +54,16 @@ std::string errorOf(Connection& connection) {
     }
 }
 
-TEST(HTTPResponse, isReadStepByStep) {
-    Connection connection("HTTP/1.1 200 OK\r\nContent-Length: 3\r\n\r\nabc");
-    CHTTPResponse& response = connection.response;
-    int steps = 0;
-    while (!response.dataReceived(CHTTPResponse::HeadersRead)) {
-        ASSERT_TRUE(response.checkForData(60000));
-        ++steps;
-    }
-    EXPECT_EQ(steps, 3);
-    EXPECT_EQ(response.getBody(), "");
-    EXPECT_TRUE(response.wait(CHTTPResponse::BodyRead, 60000));
-    EXPECT_EQ(response.getStatusCode(), 200u);
-    EXPECT_EQ(response.getBody(), "abc");
-}
-
-TEST(HTTPResponse, endsWhereItShould) {
+TEST(HTTPExchange, endsWhereItShould) {
     const struct {
         const char *answer, *body, *error;
     } cases[] = {
         {"HTTP/1.0 200 OK\r\n\r\nuntil the end", "until the end", ""},
+        {"HTTP/1.1 200 OK\r\nContent-Length: 3\r\n\r\nabcdef", "abc", ""},
         {"HTTP/1.1 200 OK\nContent-Length: 0\n\n", "", ""},
         {"HTTP/1.1 204 No Content\r\n\r\n", "", ""},
         {"HTTP/1.1 304 Not Modified\r\nContent-Length: 100000000\r\n\r\n", "", ""},
-        {"HTTP/1.1 200 OK\r\nContent-Length: 3\r\n\r\nab", "ab", cutOff.c_str()},
+        {"HTTP/1.1 200 OK\r\nContent-Length: 3\r\n\r\nab", "", cutOff.c_str()},
         {"HTTP/1.1 200 OK\r\nContent-Le", "", cutOff.c_str()},
         {"HTTP/1.1 200 OK\r\n", "", cutOff.c_str()},
         {"HTTP/1.1 2", "", cutOff.c_str()},
@@ -84,28 +77,81 @@ TEST(HTTPResponse, endsWhereItShould) {
     for (const auto& test : cases) {
         SCOPED_TRACE(test.answer);
         Connection connection(test.answer);
-        EXPECT_EQ(errorOf(connection), test.error);
-        EXPECT_EQ(connection.response.getBody(), test.body);
+        std::string body;
+        EXPECT_EQ(errorOf([&] {
+                      body = connection.request.exchange(connection.socket, {60s}).getBody();
+                  }),
+                  test.error);
+        EXPECT_EQ(body, test.body);
     }
 }
 
-TEST(HTTPResponse, failsWithABrokenConnection) {
+TEST(HTTPExchange, expectsNoBodyOfAHead) {
+    Connection connection([](CTCPSocket& client) {
+        peers::send(client, "HTTP/1.1 200 OK\r\nContent-Length: 3\r\n\r\n");
+        peers::stall(client);
+    });
+    CHTTPRequest request("localhost", CHTTPRequest::Head11, "/");
+    EXPECT_EQ(request.exchange(connection.socket, {60s}).getStatusCode(), 200u);
+}
+
+TEST(HTTPExchange, stopsAFlood) {
+    for (const std::string start : {"HTTP/1.1 200 OK\r\nX-A: ", "HTTP/1.1 200 OK\r\n\r\n"}) {
+        SCOPED_TRACE(start);
+        Connection connection([&](CTCPSocket& client) {
+            peers::send(client, start);
+            peers::flood(client);
+        });
+        EXPECT_EQ(errorOf([&] { connection.request.exchange(connection.socket, {60s}, 100000); }),
+                  tooLarge);
+    }
+}
+
+TEST(HTTPExchange, failsWithABrokenConnection) {
     Connection connection([](CTCPSocket& client) {
         peers::send(client, "HTTP/1.0 200 OK\r\n\r\nabc");
         peers::readHead(client);
         peers::cutOff(client);
     });
-    ASSERT_TRUE(connection.response.waitForHeaders(60000));
+    CHTTPResponse response = connection.beginResponse();
     peers::send(connection.socket, "\r\n\r\n");
-    EXPECT_EQ(errorOf(connection), cutOff);
+    EXPECT_EQ(errorOf([&] { response.readBody(); }), cutOff);
+}
+
+// Neither of a server that is silent, nor of one that always has another byte.
+TEST(HTTPExchange, doesNotWaitForTheServer) {
+    const std::string starts[] = {"", "HTTP/1.1 200 OK\r\nCon", "HTTP/1.1 200 OK\r\n\r\n"};
+    for (const std::string& start : starts) {
+        for (const bool isSilent : {true, false}) {
+            SCOPED_TRACE(start + (isSilent ? " silent" : ""));
+            const auto serve = [&](CTCPSocket& client) {
+                peers::send(client, start);
+                int error = 0;
+                while (!isSilent && client.writeString("x", error) == 1)
+                    std::this_thread::sleep_for(10ms);
+                peers::stall(client);
+            };
+            Connection late(serve), aborted(serve), stopped(serve);
+            EXPECT_THROW(late.request.exchange(late.socket, {100ms}), HTTPTimeout);
+
+            host::AbortFlag abort = false;
+            CThread thread;
+            thread.start([&] {
+                EXPECT_THROW(stopped.request.exchange(stopped.socket, {}), HTTPTimeout);
+                abort = true;
+            });
+            std::this_thread::sleep_for(50ms);
+            thread.requestStop();
+            EXPECT_THROW(aborted.request.exchange(aborted.socket, {-1ms, &abort}), HTTPTimeout);
+        }
+    }
 }
 
 TEST(HTTPResponse, readsHeaders) {
     Connection connection(
         "HTTP/1.1 abc\r\nX-A: a\r\n b\r\n\tc \r\nTwice: 1\r\nTWICE : 2\r\nnone\r\nurl: "
         "a:b\r\n\r\n");
-    CHTTPResponse& response = connection.response;
-    ASSERT_TRUE(response.waitForHeaders(60000));
+    const CHTTPResponse response = connection.beginResponse();
     EXPECT_EQ(response.getStatusCode(), 0u);
     EXPECT_EQ(response.getHeader("x-a"), "abc");
     EXPECT_EQ(response.getHeader("Twice"), "2");
@@ -113,85 +159,55 @@ TEST(HTTPResponse, readsHeaders) {
     EXPECT_EQ(response.getHeader("URL"), "a:b");
 }
 
-TEST(HTTPResponse, doesNotWaitForASilentServer) {
-    const std::string starts[] = {"", "HTTP/1.", "HTTP/1.1 200 OK\r\n", "HTTP/1.1 200 OK\r\nCon"};
-    for (const std::string& start : starts) {
-        SCOPED_TRACE(start);
-        Connection connection([&](CTCPSocket& client) {
-            peers::send(client, start);
-            peers::stall(client);
-        });
-        const auto begin = std::chrono::steady_clock::now();
-        EXPECT_FALSE(connection.response.wait(CHTTPResponse::HeadersRead, 100));
-        const auto passed = std::chrono::steady_clock::now() - begin;
-        EXPECT_GE(passed, std::chrono::milliseconds(95));
-        EXPECT_LT(passed, std::chrono::seconds(5));
-    }
-}
-
 // Another protocol goes on behind the headers.
 TEST(HTTPResponse, leavesTheRestInTheSocket) {
-    Connection connection([](CTCPSocket& client) {
-        peers::send(client, "HTTP/1.1 101 Switching Protocols\r\nUpgrade: x\r\n\r\n\r\nhello");
-    });
-    ASSERT_TRUE(connection.response.waitForHeaders(60000));
+    Connection connection("HTTP/1.1 101 Switching Protocols\r\nUpgrade: x\r\n\r\n\r\nhello");
+    connection.beginResponse();
     EXPECT_EQ(peers::readAll(connection.socket), "\r\nhello");
 }
 
-TEST(HTTPResponse, stopsAFlood) {
-    for (const std::string start : {"HTTP/1.1 200 OK\r\nX-A: ", "HTTP/1.1 200 OK\r\n\r\n"}) {
-        SCOPED_TRACE(start);
-        Connection connection([&](CTCPSocket& client) {
-            peers::send(client, start);
-            peers::flood(client);
-        });
-        EXPECT_EQ(errorOf(connection), tooLarge);
-    }
-}
-
-TEST(HTTPResponseBody, readsLines) {
+TEST(HTTPResponse, isReadInPieces) {
     const std::string longLine(10000, 'x');
-    Connection connection("HTTP/1.1 200 OK\r\nContent-Length: 100000000\r\n\r\n0 Successful\r\n" +
-                          longLine + "\na=1;b=\\;\n2 Failed\nrest");
-    CHTTPResponseBody body = connection.response.beginBody();
-    EXPECT_TRUE(body.readCheck("0 Successful", true));
-    std::string line = "old";
-    body.readString(line);
-    EXPECT_EQ(line, longLine);
-    std::map<std::string, std::string> map;
-    body.readMap(map);
-    EXPECT_THAT(map, ElementsAre(Pair("a", "1"), Pair("b", ";")));
-    EXPECT_FALSE(body.readCheck("0 Successful", false));
+    const std::string body = "0 Successful\r\n" + longLine + "\na=1;b=\\;\n2 Failed\nrest";
+    Connection connection("HTTP/1.1 200 OK\r\nContent-Length: " + std::to_string(body.size()) +
+                          "\r\n\r\n" + body + "nothing of ours");
+    CHTTPResponse response = connection.beginResponse();
+    EXPECT_TRUE(response.readCheck("0 Successful"));
+    EXPECT_EQ(response.readString(), longLine);
+    EXPECT_THAT(response.readMap(), ElementsAre(Pair("a", "1"), Pair("b", ";")));
     try {
-        body.readCheck("0 Successful", true);
+        response.readCheck("0 Successful");
         ADD_FAILURE();
     } catch (const std::runtime_error& error) {
         EXPECT_STREQ(error.what(),
                      "CHTTPResponseBody::readCheck -- HTTP response body does not "
-                     "match -- expected: 0 Successful actual: rest");
+                     "match -- expected: 0 Successful actual: 2 Failed");
     }
+    std::string rest;
+    char piece[3];
+    while (const int size = response.read(piece, sizeof piece))
+        rest.append(piece, size_t(size));
+    EXPECT_EQ(rest, "rest");
+    EXPECT_EQ(response.readString(), "");
 }
 
-TEST(TCPStream, refusesAnEndlessLine) {
-    struct Endless : CTCPSocket {
-        int read(WaitTypes, void* buffer, int length, int&) override {
-            memset(buffer, 'x', size_t(length));
-            return length;
-        }
-    } socket;
-    peers::Server server(peers::stall);
-    socket.connect("localhost", server.port(), 0);
-    std::string line;
-    try {
-        CTCPStream(&socket).readLine(line);
-        ADD_FAILURE();
-    } catch (const std::runtime_error& error) {
-        EXPECT_STREQ(error.what(), "CTCPStream::readLine -- line too long");
-    }
+TEST(HTTPExchange, keepsSecretsOutOfTheLog) {
+    const tavlo::Capture log(tavlo::Category::SOCK_HTTP);
+    Connection connection(
+        "HTTP/1.1 200 OK\r\nLocation: http://me:secret@x/\r\n\r\nsecret=1\nsecret");
+    connection.request = CHTTPRequest("h", CHTTPRequest::Get10, "/get_rdf?gskey=secret");
+    connection.request.setParameters({{"gskey", "secret"}, {"z", "1"}});
+    connection.request.setHeader("Authorization", "Basic secret");
+    CHTTPResponse response = connection.beginResponse();
+    response.readMap();
+    response.readBody();
+    EXPECT_EQ(response.getBody(), "secret");
+    EXPECT_TRUE(log.contains("writing request: GET /get_rdf?gskey=****&gskey=****&z=1 HTTP/1.0"));
+    EXPECT_FALSE(log.contains("secret"));
 }
 
 // Pieces of a response and random bytes, in any order.
-TEST(HTTPResponse, survivesAnything) {
+TEST(HTTPExchange, survivesAnything) {
     const std::string pieces[] = {
         "HTTP/1.1 ",        "200", " ",  "\r\n", "\r\n", "\n",  ":",
         "Content-Length: ", "3",   "-1", "\t",   "\v",   "abc", "Transfer-Encoding: chunked"};
@@ -207,7 +223,7 @@ TEST(HTTPResponse, survivesAnything) {
                 answer += char(random());
         }
         Connection connection(answer);
-        errors += !errorOf(connection).empty();
+        errors += !errorOf([&] { connection.request.exchange(connection.socket, {60s}); }).empty();
     }
     EXPECT_GT(errors, 0);
     EXPECT_LT(errors, 200);

@@ -37,9 +37,8 @@ std::string verify(CHTTPRequest& request, const std::string& key) {
     std::promise<std::string> received;
     peers::Server server([&](CTCPSocket& client) { received.set_value(peers::readAll(client)); });
     CTCPSocket socket;
-    socket.connect("localhost", server.port(), 0);
-    CTCPStream stream(&socket);
-    request.writeRequest(stream);
+    socket.connect("localhost", server.port());
+    request.writeRequest(socket);
     socket.close();
     const auto output = host::run(
         {"python3", "-c", verifier, base64Encode(key), base64Encode(received.get_future().get())});

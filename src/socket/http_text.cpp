@@ -32,3 +32,17 @@ bool isTokenText(std::string_view text) {
 bool isPrintableText(std::string_view text) {
     return std::ranges::all_of(text, [](char c) { return c == '\t' || (c >= ' ' && c <= '~'); });
 }
+
+std::string_view loggableValue(std::string_view name, std::string_view value) {
+    constexpr std::string_view secrets[] = {"authorization", "cookie", "location", "set-cookie"};
+    return std::ranges::find(secrets, name) == std::end(secrets) ? value : "****";
+}
+
+std::string loggableTarget(std::string target) {
+    constexpr std::string_view key = "gskey=";
+    for (size_t at = 0; (at = target.find(key, at)) != target.npos;) {
+        at += key.size();
+        target.replace(at, std::min(target.find('&', at), target.size()) - at, "****");
+    }
+    return target;
+}

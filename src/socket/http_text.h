@@ -12,6 +12,11 @@ std::string urlEncode(std::string_view text);
 bool isTokenText(std::string_view text);
 bool isPrintableText(std::string_view text);
 
+// What a log line may tell of a header, whose name is in lower case, and of a request's target:
+// "****" stands for what can be a secret.
+std::string_view loggableValue(std::string_view name, std::string_view value);
+std::string loggableTarget(std::string target);
+
 // White space inside a line.
 constexpr bool isBlank(char c) {
     return c == ' ' || c == '\t';

@@ -12,6 +12,7 @@
 #include "host/network.h"
 #include "host/socket_error.h"
 #include "host/socket_wait.h"
+#include "runtime/thread.h"
 #include "socket/address.h"
 #include "socket/mdns_message.h"
 #include "socket/socket.h"
@@ -26,7 +27,7 @@ struct Log {
 };
 
 Log& processLog() {
-    static Log log;
+    static Log& log = *new Log;  // threads may outlive static objects
     return log;
 }
 
@@ -142,11 +143,12 @@ std::vector<QueryResult> mDNS::executeQuery(const std::string& serviceName, uint
     std::vector<host::Watched> sockets;
     for (const Link& link : links)
         sockets.push_back({link.socket.get(), true, false});
-    const host::Waiting waiting({mostTimeouts * listenTimeout});
+    const host::Waiting waiting({mostTimeouts * listenTimeout, &AThread::current().stopFlag()});
     for (int attempt = 1; results.size() < mostResults && !waiting.over(); ++attempt) {
         log("Listen attempt " + std::to_string(attempt));
-        const int ready =
-            host::waitForSockets(sockets, {std::min(listenTimeout, waiting.rest().limit)});
+        host::Wait wait = waiting.rest();
+        wait.limit = std::min(wait.limit, listenTimeout);
+        const int ready = host::waitForSockets(sockets, wait);
         log("Listen attempt returned " + std::to_string(ready));
         if (ready <= 0)
             break;

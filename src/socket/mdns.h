@@ -28,8 +28,8 @@ enum RecordType : uint16_t { A = 1, PTR = 12, TXT = 16, AAAA = 28, SRV = 33 };
 class mDNS {
 public:
     // Asks on all local networks and returns when nothing has come for `listenTimeout`, at the
-    // latest after ten times that or 256 answers. `onResult` gets each answer at once. Throws
-    // std::runtime_error when there is no network.
+    // latest after ten times that or 256 answers, or when the calling thread is asked to stop.
+    // `onResult` gets each answer at once. Throws std::runtime_error when there is no network.
     std::vector<QueryResult> executeQuery(const std::string& serviceName, uint16_t recordType,
                                           const std::function<void(QueryResult&)>& onResult,
                                           std::chrono::milliseconds listenTimeout);

@@ -11,6 +11,7 @@
 #include "host/test_network.h"
 #include "host/testing.h"
 #include "peers/dns.h"
+#include "runtime/thread.h"
 #include "socket/mdns_message.h"
 
 using namespace std::chrono_literals;
@@ -167,6 +168,10 @@ TEST_F(MDNS, collectsAnswers) {
 
 TEST_F(MDNS, endsWhenNobodyOrEverybodyAnswers) {
     EXPECT_THAT(query(10ms), IsEmpty());
+    CThread thread;
+    thread.start([&] { EXPECT_THAT(query(10min), IsEmpty()); });
+    thread.requestStop();
+    thread.wait();
 
     std::atomic<bool> isOver = false;
     serve([&](const std::string&, const auto& reply) {

@@ -9,7 +9,7 @@ namespace CSSPISSLSocket {
 namespace {
 
 bool areCertificates(const std::vector<std::string>& certificates, const char* kind) {
-    constexpr host::ErrorCode undecodable = 0x80092002;
+    constexpr host::ErrorCode undecodable = host::Error::Undecodable;
     const host::openssl::ErrorScope errors;
     for (const std::string& certificate : certificates) {
         if (host::openssl::decode<host::openssl::Certificate>(d2i_X509, certificate))
@@ -26,7 +26,6 @@ bool areCertificates(const std::vector<std::string>& certificates, const char* k
 bool verifyCertificate(const std::string& peer, const std::vector<std::string>& intermediates,
                        const std::vector<std::string>& trusted, bool checkPeerIdentity,
                        const std::string& hostName, bool strictRevocation) {
-    constexpr host::ErrorCode untrustedRoot = 0x800B0109;
     TRACE(SOCK, DBG2, "CSSPISSLSocket::verifyCertificate");
     if (peer.empty()) {
         LOG(SOCK, FATAL_ERROR) << "SSPI: Invalid peer certificate to parse";
@@ -43,7 +42,7 @@ bool verifyCertificate(const std::string& peer, const std::vector<std::string>& 
     }
     host::ErrorCode result = host::checkChain(question);
     LOG(SOCK, DBG3) << "SSPI: Chain result: " << result;
-    if (result == untrustedRoot && !trusted.empty()) {
+    if (result == host::Error::RootUntrusted && !trusted.empty()) {
         const host::ErrorCode second = host::checkChain(question, trusted);
         if (second == 0) {
             LOG(SOCK, DBG1) << "SSPI: Application trusts applied";

@@ -7,7 +7,6 @@
 
 #include "host/network.h"
 #include "log/log.h"
-#include "socket/host_port_pair.h"
 #include "text/strings.h"
 
 CNetworkServiceName::CNetworkServiceName(const std::string& text) {
@@ -20,7 +19,7 @@ CNetworkServiceName::CNetworkServiceName(const std::string& text) {
     m_name = name->host;
 }
 
-std::map<int, std::vector<CHostnameAndPort>> CNetworkServiceName::resolve() const {
+std::map<int, std::vector<net::HostPortPair>> CNetworkServiceName::resolve() const {
     LOG(SOCK_RESOLV, DBG1) << "resolving SRV record: " << m_name;
     const auto records = host::serviceRecords(m_name);
     if (!records) {
@@ -30,13 +29,17 @@ std::map<int, std::vector<CHostnameAndPort>> CNetworkServiceName::resolve() cons
     }
 
     // Those of weight 0 come first, in the order of the answer.
-    std::multimap<std::pair<int, uint32_t>, CHostnameAndPort> sorted;
+    std::multimap<std::pair<int, uint32_t>, net::HostPortPair> sorted;
     for (const host::ServiceRecord& record : *records) {
+        const auto target =
+            net::parseHostPortPair(record.target + ":" + std::to_string(record.port));
+        if (!target)  // the domain doesn't offer the service, or no host can have that name
+            continue;
         const uint32_t key =
             record.weight ? 1 + uint32_t(rand() & 0x7FFF) % (record.weight * 65500u) : 0;
-        sorted.insert({{record.priority, key}, {record.target, record.port}});
+        sorted.insert({{record.priority, key}, *target});
     }
-    std::map<int, std::vector<CHostnameAndPort>> targets;
+    std::map<int, std::vector<net::HostPortPair>> targets;
     for (const auto& [key, target] : sorted)
         targets[key.first].push_back(target);
     return targets;

@@ -1,14 +1,10 @@
 #pragma once
 
-#include <cstdint>
 #include <map>
 #include <string>
 #include <vector>
 
-struct CHostnameAndPort {
-    std::string host;
-    uint16_t port;
-};
+#include "socket/host_port_pair.h"
 
 // The name under which a domain tells in its DNS where a service is: "_ldap._tcp.example.com".
 class CNetworkServiceName {
@@ -22,7 +18,7 @@ public:
     // Asks the DNS server for the hosts, by priority: the lowest number goes first. Those of equal
     // priority are in the order in which to try them, which is another one each time. None when
     // that fails, which is logged.
-    std::map<int, std::vector<CHostnameAndPort>> resolve() const;
+    std::map<int, std::vector<net::HostPortPair>> resolve() const;
 
 private:
     std::string m_name;

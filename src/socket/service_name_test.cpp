@@ -47,8 +47,8 @@ protected:
         m_machine.set({{"dnsServer", server.address()}});
         std::map<int, std::vector<std::string>> targets;
         for (const auto& [priority, hosts] : CNetworkServiceName(m_name).resolve()) {
-            for (const CHostnameAndPort& target : hosts)
-                targets[priority].push_back(target.host + ":" + std::to_string(target.port));
+            for (const net::HostPortPair& target : hosts)
+                targets[priority].push_back(target.ToString());
         }
         return targets;
     }
@@ -62,6 +62,8 @@ TEST_F(Resolve, ordersTargets) {
         EXPECT_NE(question.find(peers::dnsName(m_name)), question.npos);
         reply(peers::dnsAnswer(question,
                                {{m_name, cname, peers::dnsName("other.example")},
+                                {m_name, srv, peers::srvData(5, 0, 0, "")},
+                                {m_name, srv, peers::srvData(5, 0, 1, "a/b")},
                                 {m_name, srv, peers::srvData(20, 5, 1, "late.example")},
                                 {m_name, srv, peers::srvData(10, 65535, 2, "heavy.example")},
                                 {m_name, srv, peers::srvData(10, 0, 3, "b.example")},

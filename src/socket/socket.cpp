@@ -1,6 +1,6 @@
 #include "socket/socket.h"
 
-#include <fcntl.h>
+#include <sys/ioctl.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
@@ -100,14 +100,6 @@ void ASocket::shutdown(int how) {
     }
 }
 
-void ASocket::setBlocking(bool blocking) {
-    if (m_blocking == blocking || m_handle == invalidSocket)
-        return;
-    const int flags = fcntl(int(m_handle), F_GETFL) & ~O_NONBLOCK;
-    fcntl(int(m_handle), F_SETFL, flags | (blocking ? 0 : O_NONBLOCK));
-    m_blocking = blocking;
-}
-
 std::string ASocket::errorText(int code) {
     const std::string number = std::to_string(code);
     for (const auto& entry : texts) {
@@ -121,7 +113,8 @@ void ASocket::adoptHandle(SOCKET handle) {
     if (handle != m_handle)
         ASocket::close();
     m_handle = handle;
-    m_blocking = !(fcntl(int(handle), F_GETFL) & O_NONBLOCK);
+    int nonBlocking = 1;
+    ioctl(int(handle), FIONBIO, &nonBlocking);
 }
 
 void ASocket::fail(std::string_view method, std::string_view detail) const {

@@ -15,7 +15,8 @@ using AbortFlag = host::AbortFlag;
 // What TCP and UDP sockets have in common: they own a handle and say what went wrong.
 //
 // A socket is used by one thread at a time. Failed set-up and misuse throw std::runtime_error;
-// a transfer that fails returns the number of the error, which errorText() puts into words.
+// a transfer that fails returns a host::SocketError, which errorText() puts into words. What waits
+// for the network does so without limit, unless a SocketWatch sets one.
 class ASocket {
 public:
     virtual ~ASocket();
@@ -33,8 +34,6 @@ public:
     // Whether there is more to read than the system knows of.
     virtual bool hasPendingData() const { return false; }
 
-    void setBlocking(bool blocking);
-
     // Stands in every text about a socket that goes on with the connection of another.
     const std::string& label() const { return m_label; }
 
@@ -49,6 +48,5 @@ protected:
     std::string m_label;
 
 private:
-    SOCKET m_handle = invalidSocket;
-    bool m_blocking = true;
+    SOCKET m_handle = invalidSocket;  // never blocks a system call
 };

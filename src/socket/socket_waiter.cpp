@@ -1,55 +1,9 @@
 #include "socket/socket_waiter.h"
 
-#include <algorithm>
 #include <stdexcept>
 #include <utility>
 
 #include "host/socket_error.h"
-
-namespace {
-
-[[noreturn]] void failWait() {
-    throw std::runtime_error("CSocketWaiter::wait -- error calling select -- " +
-                             ASocket::errorText(host::lastSocketError()));
-}
-
-}  // namespace
-
-void CSocketWaiter::addSocket(SOCKET handle) {
-    m_sockets.push_back({int(handle), true, false});
-}
-
-void CSocketWaiter::addRead(const ASocket& socket) {
-    addSocket(socket.getHandle(true));
-    m_hasPendingData |= socket.hasPendingData();
-}
-
-void CSocketWaiter::addWrite(const ASocket& socket) {
-    m_sockets.push_back({int(socket.getHandle(true)), false, true});
-}
-
-bool CSocketWaiter::wait(int timeoutMs, const AbortFlag* abort) {
-    if (m_sockets.empty())
-        throw std::runtime_error("CSocketWaiter::wait -- can't select on empty sets");
-    const std::chrono::milliseconds limit(m_hasPendingData ? 0 : timeoutMs);
-    const int ready = host::waitForSockets(m_sockets, {limit, abort});
-    if (ready < 0)
-        failWait();
-    return ready > 0 || m_hasPendingData;
-}
-
-bool CSocketWaiter::isReadable(const ASocket& socket) const {
-    return std::ranges::any_of(m_sockets, [&](const host::Watched& watched) {
-        return watched.socket == int(socket.getHandle()) && watched.read &&
-               (watched.readable || socket.hasPendingData());
-    });
-}
-
-bool CSocketWaiter::isWritable(const ASocket& socket) const {
-    return std::ranges::any_of(m_sockets, [&](const host::Watched& watched) {
-        return watched.socket == int(socket.getHandle()) && watched.writable;
-    });
-}
 
 void CMassSocketWaiter::setEvents(ASocket* socket, int events) {
     const int previous = getEvents(socket);
@@ -57,7 +11,8 @@ void CMassSocketWaiter::setEvents(ASocket* socket, int events) {
         return;
     const int handle = int(socket->getHandle(events != 0));
     if (!m_sockets.watch(handle, events & Read, events & Write, socket) && events != 0)
-        failWait();
+        throw std::runtime_error("CSocketWaiter::wait -- error calling select -- " +
+                                 ASocket::errorText(host::keepSocketError()));
     if (events == 0) {
         m_registrations.erase(socket);
         return;
@@ -86,7 +41,7 @@ void CMassSocketWaiter::setContext(ASocket* socket, void* context) {
         entry->second.context = context;
 }
 
-bool CMassSocketWaiter::wait(Result& result, int timeoutMs) {
+bool CMassSocketWaiter::wait(Result& result, const host::Wait& wait) {
     result.m_waiter = this;
     result.m_ready.clear();
     result.m_next = 0;
@@ -102,8 +57,8 @@ bool CMassSocketWaiter::wait(Result& result, int timeoutMs) {
         return !registration.isSuspected;
     });
 
-    const std::chrono::milliseconds limit(result.m_ready.empty() ? timeoutMs : 0);
-    for (const auto& ready : m_sockets.wait({limit})) {
+    const host::Wait onlyLook{std::chrono::milliseconds(0)};
+    for (const auto& ready : m_sockets.wait(result.m_ready.empty() ? wait : onlyLook)) {
         ASocket* const socket = static_cast<ASocket*>(ready.context);
         Registration& registration = m_registrations.at(socket);
         const int events =

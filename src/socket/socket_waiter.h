@@ -6,30 +6,12 @@
 #include "host/socket_wait.h"
 #include "socket/socket.h"
 
-// Waits once until one of a few sockets can be read or written. Sockets with pending data are
-// readable at once.
-class CSocketWaiter {
-public:
-    void addSocket(SOCKET handle);  // for reading, whatever data is pending
-    void addRead(const ASocket& socket);
-    void addWrite(const ASocket& socket);
-
-    // False when time is up or the flag was set. Negative: without limit.
-    bool wait(int timeoutMs, const AbortFlag* abort = nullptr);
-    bool isReadable(const ASocket& socket) const;
-    bool isWritable(const ASocket& socket) const;
-
-private:
-    std::vector<host::Watched> m_sockets;
-    bool m_hasPendingData = false;
-};
-
 // Waits again and again for the same sockets, any number of them.
 //
 //     waiter.addRead(&socket);
 //     waiter.setContext(&socket, connection);
 //     CMassSocketWaiter::Result ready;
-//     waiter.wait(ready, -1);
+//     waiter.wait(ready);
 //     while (ready.next())
 //         ...
 //
@@ -76,8 +58,8 @@ public:
 
     void setContext(ASocket* socket, void* context);  // for the registered ones
 
-    // Whether a socket is ready. Negative: without limit.
-    bool wait(Result& result, int timeoutMs);
+    // Whether a socket is ready.
+    bool wait(Result& result, const host::Wait& wait = {});
     // Ends the wait, or the next one when nobody waits now.
     void interrupt() { m_sockets.wake(); }
 

@@ -11,7 +11,7 @@
 
 namespace {
 
-constexpr int halfAnHour = 30 * 60 * 1000;
+constexpr host::Wait halfAnHour{std::chrono::minutes(30)}, onlyLook{std::chrono::milliseconds(0)};
 
 class PendingSocket : public CTCPSocket {
 public:
@@ -21,7 +21,7 @@ public:
 class SocketWaiter : public testing::Test {
 protected:
     void connect(CTCPSocket& socket) {
-        ASSERT_TRUE(socket.connect("127.0.0.1", m_listener.port(), 0));
+        ASSERT_TRUE(socket.connect("127.0.0.1", m_listener.port()));
         m_peers.emplace_back().donateConnectedSocketHandle(m_listener.accept(), "", 0, "", 0);
     }
     std::set<ASocket*> readySockets() {
@@ -37,20 +37,6 @@ protected:
     CMassSocketWaiter::Result m_result;
 };
 
-TEST_F(SocketWaiter, waitsOnceForASocket) {
-    EXPECT_THROW(CSocketWaiter().wait(0), std::runtime_error);
-
-    CTCPSocket socket;
-    connect(socket);
-    CSocketWaiter waiter;
-    waiter.addRead(socket);
-    EXPECT_FALSE(waiter.wait(0));
-    peers::send(m_peers[0], "x");
-    EXPECT_TRUE(waiter.wait(-1));
-    EXPECT_TRUE(waiter.isReadable(socket));
-    EXPECT_FALSE(waiter.isWritable(socket));
-}
-
 TEST_F(SocketWaiter, waitsForThousandsOfSockets) {
     rlimit files;
     getrlimit(RLIMIT_NOFILE, &files);
@@ -64,7 +50,7 @@ TEST_F(SocketWaiter, waitsForThousandsOfSockets) {
         m_waiter.setContext(&socket, &m_peers.back());
     }
     ASSERT_GT(sockets.back().getHandle(), 1024u);
-    EXPECT_FALSE(m_waiter.wait(m_result, 0));
+    EXPECT_FALSE(m_waiter.wait(m_result, onlyLook));
 
     peers::send(m_peers[3], "x");
     peers::send(m_peers[1999], "x");
@@ -85,7 +71,7 @@ TEST_F(SocketWaiter, leavesOutWhatWasRemovedMeanwhile) {
         m_waiter.addRead(socket);
         m_waiter.addWrite(socket);
     }
-    ASSERT_TRUE(m_waiter.wait(m_result, -1));
+    ASSERT_TRUE(m_waiter.wait(m_result));
     m_waiter.remove(&removed);
     m_waiter.remove(&replaced);
     m_waiter.addWrite(&replaced);
@@ -95,7 +81,7 @@ TEST_F(SocketWaiter, leavesOutWhatWasRemovedMeanwhile) {
     EXPECT_EQ(m_waiter.getEvents(&replaced), 0);
     m_waiter.removeWrite(&kept);
     EXPECT_EQ(m_waiter.getEvents(&kept), CMassSocketWaiter::Read);
-    EXPECT_FALSE(m_waiter.wait(m_result, 0));
+    EXPECT_FALSE(m_waiter.wait(m_result, onlyLook));
 }
 
 TEST_F(SocketWaiter, isInterrupted) {
@@ -105,7 +91,7 @@ TEST_F(SocketWaiter, isInterrupted) {
     std::thread interrupter([&] { m_waiter.interrupt(); });
     EXPECT_FALSE(m_waiter.wait(m_result, halfAnHour));
     interrupter.join();
-    EXPECT_FALSE(m_waiter.wait(m_result, 0));
+    EXPECT_FALSE(m_waiter.wait(m_result, onlyLook));
 }
 
 TEST_F(SocketWaiter, doesNotSleepOverPendingData) {
@@ -115,11 +101,6 @@ TEST_F(SocketWaiter, doesNotSleepOverPendingData) {
     ASSERT_TRUE(m_waiter.wait(m_result, halfAnHour));
     ASSERT_TRUE(m_result.next());
     EXPECT_TRUE(m_result.isReadable());
-
-    CSocketWaiter waiter;
-    waiter.addRead(socket);
-    EXPECT_TRUE(waiter.wait(halfAnHour));
-    EXPECT_TRUE(waiter.isReadable(socket));
 }
 
 }  // namespace

@@ -10,12 +10,11 @@
 #include <limits>
 
 #include "host/socket_error.h"
-#include "host/socket_wait.h"
-#include "socket/socket_waiter.h"
+#include "socket/socket_watch.h"
+
+using host::SocketError;
 
 namespace {
-
-constexpr int wouldBlock = 10035, inProgress = 10036;
 
 constexpr std::string_view messageTag = "msg:";
 
@@ -27,17 +26,10 @@ static_assert(sizeof(MessageHeader) == 8);
 
 // Whether a text is too long for one write; then that is the error.
 bool isTooLong(std::string_view text, int& error) {
-    constexpr int valueTooLarge = 132;
     const bool is = text.size() > size_t(std::numeric_limits<int>::max());
     if (is)
-        error = valueTooLarge;
+        error = SocketError::TooLarge;
     return is;
-}
-
-bool waitForData(const ASocket& socket, const AbortFlag& abort) {
-    CSocketWaiter waiter;
-    waiter.addRead(socket);
-    return waiter.wait(-1, &abort);
 }
 
 }  // namespace
@@ -46,8 +38,7 @@ CTCPSocket::~CTCPSocket() {
     CTCPSocket::close();
 }
 
-bool CTCPSocket::connect(const std::string& host, uint16_t port, int timeoutMs,
-                         const AbortFlag* abort) {
+bool CTCPSocket::connect(const std::string& host, uint16_t port, const host::Wait& wait) {
     const char* const method = "CTCPSocket::connect";
     if (m_connected)
         fail(method, "already connected or awaiting connection");
@@ -57,30 +48,34 @@ bool CTCPSocket::connect(const std::string& host, uint16_t port, int timeoutMs,
     if (found.addresses.empty()) {
         LOG(SOCK, NOTICE) << m_label << "Failed to resolve host " << host << " - status "
                           << found.status;
+        m_connectError = found.status ? found.status : SocketError::HostUnknown;
         fail(method, "failed to lookup hostname in DNS -- " + host);
     }
     if (!net::isIPv6Enabled())
         found.addresses.resize(1);
 
-    const host::Waiting budget({std::chrono::milliseconds(timeoutMs > 0 ? timeoutMs : -1), abort});
+    const SocketWatch watch(wait);
     int attempt = 0;
     for (net::SocketAddress& address : found.addresses) {
         address.setPort(port);
         LOG(SOCK, DBG1) << m_label << "(" << attempt++ << ") connecting to: " << host << ":"
                         << port;
         if (startConnecting(address)) {
-            if (timeoutMs == -1)
+            if (wait.limit == std::chrono::milliseconds(0)) {
+                m_connectError = SocketError::InProgress;
                 return false;
-            if (isConnectDone(budget.rest())) {
+            }
+            if (isConnectDone()) {
                 logSocketEvent("connected");
                 donateConnectedSocketHandle(getHandle(), host, port, {}, 0);
                 return m_connected;
             }
         }
         close();
-        if (budget.over())
+        if (SocketWatch::over())
             break;
     }
+    m_connectError = host::lastSocketError();
     return false;
 }
 
@@ -90,19 +85,14 @@ bool CTCPSocket::startConnecting(const net::SocketAddress& address) {
         fail("ATCPSocket::createSocketHandle",
              "error creating socket handle -- " + errorText(host::keepSocketError()));
     adoptHandle(SOCKET(handle));
-    setBlocking(false);
     logSocketEvent("connecting");
     return ::connect(handle, address.get(), address.size) == 0 ||
-           host::keepSocketError() == inProgress;
+           host::keepSocketError() == SocketError::InProgress;
 }
 
-bool CTCPSocket::isConnectDone(host::Wait wait) const {
-    host::Watched watched{int(getHandle()), false, true};
-    if (host::waitForSockets({&watched, 1}, wait) == 0) {
-        errno = wait.abort && *wait.abort ? EINTR : ETIMEDOUT;
-        host::keepSocketError();
+bool CTCPSocket::isConnectDone() const {
+    if (waitFor(Writable))
         return false;
-    }
     int pending = 0;
     socklen_t size = sizeof pending;
     getsockopt(int(getHandle()), SOL_SOCKET, SO_ERROR, &pending, &size);
@@ -139,24 +129,59 @@ void CTCPSocket::donateConnectedSocketHandle(SOCKET handle, const std::string& h
     logSocketEvent("handle donated");
 }
 
+int CTCPSocket::checkWatch() const {
+    return giveUp(SocketWatch::over());
+}
+
+int CTCPSocket::waitFor(Event event) const {
+    return giveUp(SocketWatch::waitFor({int(getHandle()), event == Readable, event == Writable}));
+}
+
+int CTCPSocket::giveUp(host::ErrorCode over) const {
+    if (!over)
+        return 0;
+    const bool isTimeout = over == host::Error::TimedOut;
+    if (isTimeout && m_connected)
+        LOG(NONE, WARNING) << "trip called - shutting down socket";
+    ::shutdown(int(getHandle()), SHUT_RDWR);
+    errno = isTimeout ? ETIMEDOUT : EINTR;
+    return host::keepSocketError();
+}
+
+// One system call that transfers bytes, as soon as it can. What the call returns; negative without
+// an error: it can't now, and may not wait.
+template <class Call>
+ssize_t CTCPSocket::transfer(WaitTypes wait, Event event, int& error, Call call) {
+    for (;;) {
+        if (wait != NoWait && (error = checkWatch()))
+            return -1;
+        const ssize_t count = call();
+        if (count >= 0)
+            return count;
+        error = host::keepSocketError();
+        if (error != SocketError::WouldBlock)
+            return -1;
+        error = wait == NoWait ? 0 : waitFor(event);
+        if (error || wait == NoWait)
+            return -1;
+    }
+}
+
 int CTCPSocket::read(WaitTypes wait, void* buffer, int length, int& error) {
     checkTransfer("CTCPSocket::read", length);
     error = 0;
-    setBlocking(wait != NoWait);
     int total = 0;
     while (total < length) {
-        const ssize_t count =
-            recv(int(getHandle()), static_cast<char*>(buffer) + total, size_t(length - total), 0);
-        if (count <= 0 && total > 0)
+        const ssize_t count = transfer(wait, Readable, error, [&] {
+            return recv(int(getHandle()), static_cast<char*>(buffer) + total,
+                        size_t(length - total), 0);
+        });
+        if (count <= 0 && total > 0) {
+            error = 0;
             break;
-        if (count == 0)
-            return -1;
-        if (count < 0) {
-            error = host::keepSocketError();
-            if (error == wouldBlock)
-                error = 0;
-            return 0;
         }
+        if (count <= 0)
+            return count == 0 ? -1 : 0;
         total += int(count);
         if (wait != WaitAll)
             break;
@@ -167,20 +192,14 @@ int CTCPSocket::read(WaitTypes wait, void* buffer, int length, int& error) {
 int CTCPSocket::write(WaitTypes wait, const void* data, int length, int& error) {
     checkTransfer("CTCPSocket::write", length);
     error = 0;
-    setBlocking(wait != NoWait);
     int total = 0;
     while (total < length) {
-        const ssize_t count = send(int(getHandle()), static_cast<const char*>(data) + total,
-                                   size_t(length - total), MSG_NOSIGNAL);
-        if (count < 0) {
-            const bool isClosed = errno == EPIPE;
-            error = host::keepSocketError();
-            if (isClosed)
-                return -1;
-            if (error == wouldBlock)
-                error = 0;
-            break;
-        }
+        const ssize_t count = transfer(wait, Writable, error, [&] {
+            return send(int(getHandle()), static_cast<const char*>(data) + total,
+                        size_t(length - total), MSG_NOSIGNAL);
+        });
+        if (count < 0)
+            return errno == EPIPE ? -1 : total;
         total += int(count);
         if (wait != WaitAll)
             break;
@@ -192,7 +211,7 @@ int CTCPSocket::writeString(std::string_view text, int& error) {
     return isTooLong(text, error) ? 0 : write(WaitAll, text.data(), int(text.size()), error);
 }
 
-int CTCPSocket::readLine(char* buffer, int size, int& error, const AbortFlag* abort) {
+int CTCPSocket::readLine(char* buffer, int size, int& error) {
     checkTransfer("CTCPSocket::readLine", size);
     error = 0;
     int length = 0;
@@ -201,10 +220,6 @@ int CTCPSocket::readLine(char* buffer, int size, int& error, const AbortFlag* ab
         if (length >= size - 1) {
             error = -1;
             break;
-        }
-        if (abort && !waitForData(*this, *abort)) {
-            buffer[length] = 0;
-            return -1;
         }
         count = read(WaitAll, buffer + length, 1, error);
         if (count > 0 && buffer[length] == '\n')

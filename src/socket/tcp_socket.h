@@ -12,10 +12,10 @@
 //
 //     CTCPSocket socket;
 //     int error = 0;
-//     if (socket.connect("example.com", 80, 5000))
+//     if (socket.connect("example.com", 80, {std::chrono::seconds(5)}))
 //         socket.write(CTCPSocket::WaitAll, text.data(), int(text.size()), error);
 //     else
-//         LOG(SOCK, ERROR) << ASocket::errorText(host::lastSocketError());
+//         LOG(SOCK, ERROR) << ASocket::errorText(socket.connectError());
 class CTCPSocket : public ASocket {
 public:
     enum WaitTypes {
@@ -27,11 +27,13 @@ public:
     CTCPSocket() = default;
     ~CTCPSocket() override;
 
-    // Tries the host's addresses one after another. The limit holds for all of them together; 0 is
-    // the system's own for each. With -1 it returns false at once and leaves the attempt pending:
-    // when the handle has become writable, donate it to this socket. Throws for an unknown host.
-    bool connect(const std::string& host, uint16_t port, int timeoutMs,
-                 const AbortFlag* abort = nullptr);
+    // Tries the host's addresses one after another. The limit holds for all of them together, and
+    // for what a derived class does to begin; without one the system gives up in its own time. With
+    // 0 it returns false at once and leaves the attempt pending: when the handle has become
+    // writable, donate it to this socket. Throws for an unknown host.
+    bool connect(const std::string& host, uint16_t port, const host::Wait& wait = {});
+    // Why it didn't connect. 0: it wasn't the network.
+    int connectError() const { return m_connectError; }
 
     // Goes on with a handle that is connected already; it is closed when this throws. The target is
     // the far end of a tunnel that begins at host and port.
@@ -47,10 +49,10 @@ public:
     int writeString(std::string_view text, int& error);  // waits for all
 
     // Reads up to a line feed, which it drops with a carriage return before it, and ends the text
-    // with a zero. Takes no byte behind the line. -1 when the connection ended or the flag was set;
-    // what came until then is in the buffer. `error` is -1 when the line is longer than size - 1:
-    // the next call reads on.
-    int readLine(char* buffer, int size, int& error, const AbortFlag* abort = nullptr);
+    // with a zero. Takes no byte behind the line. -1 when the connection ended; what came until
+    // then is in the buffer. `error` is -1 when the line is longer than size - 1: the next call
+    // reads on.
+    int readLine(char* buffer, int size, int& error);
 
     // A message with its length in front. The error is -1 when one arrives that isn't shorter than
     // `maxSize`, -2 when it is something else that arrives.
@@ -91,6 +93,12 @@ protected:
     // Throws for a negative length and while there is no connection.
     void checkTransfer(std::string_view method, int length) const;
 
+    // What a transfer that may wait asks before each step, and when it has to. 0, or the error to
+    // end with: the thread's SocketWatch is over, and the connection is broken.
+    int checkWatch() const;
+    enum Event { Readable, Writable };
+    int waitFor(Event event) const;
+
 private:
     struct Ends {
         std::string remoteHost;
@@ -102,8 +110,12 @@ private:
     };
 
     bool startConnecting(const net::SocketAddress& address);
-    bool isConnectDone(host::Wait wait) const;
+    bool isConnectDone() const;
+    int giveUp(host::ErrorCode over) const;
+    template <class Call>
+    ssize_t transfer(WaitTypes wait, Event event, int& error, Call call);
 
     Ends m_ends;
+    int m_connectError = 0;
     bool m_connected = false;
 };

@@ -8,6 +8,8 @@
 #include "peers/server.h"
 
 using namespace std::chrono_literals;
+using host::SocketError;
+using testing::AnyOf;
 using testing::HasSubstr;
 using testing::MatchesRegex;
 
@@ -27,12 +29,12 @@ std::string errorOf(Call call) {
 class TCPSocket : public testing::Test {
 protected:
     TCPSocket() {
-        EXPECT_TRUE(m_socket.connect("localhost", m_listener.port(), 0));
+        EXPECT_TRUE(m_socket.connect("localhost", m_listener.port()));
         m_peer.donateConnectedSocketHandle(m_listener.accept(), "localhost", 0, "", 0);
     }
-    std::string readLine(int size, const AbortFlag* abort = nullptr) {
+    std::string readLine(int size) {
         char line[100];
-        m_result = m_socket.readLine(line, size, m_error, abort);
+        m_result = m_socket.readLine(line, size, m_error);
         return line;
     }
 
@@ -43,14 +45,14 @@ protected:
 
 TEST(TCPConnect, saysWhyItFailed) {
     CTCPSocket socket;
-    EXPECT_EQ(errorOf([&] { socket.connect("nobody.invalid", 80, 1000); }),
+    EXPECT_EQ(errorOf([&] { socket.connect("nobody.invalid", 80, {1s}); }),
               "CTCPSocket::connect -- failed to lookup hostname in DNS -- nobody.invalid");
+    EXPECT_THAT(socket.connectError(),
+                AnyOf(SocketError::HostUnknown, SocketError::LookupUnavailable));
 
     const uint16_t closedPort = peers::Listener().port();
-    for (const int timeout : {0, 5000}) {
-        EXPECT_FALSE(socket.connect("localhost", closedPort, timeout));
-        EXPECT_EQ(ASocket::errorText(host::lastSocketError()), "Connection refused (10061)");
-    }
+    EXPECT_FALSE(socket.connect("localhost", closedPort));
+    EXPECT_EQ(ASocket::errorText(socket.connectError()), "Connection refused (10061)");
     EXPECT_EQ(ASocket::errorText(99999), "Unknown Error: 99999 (99999)");
 }
 
@@ -59,22 +61,22 @@ TEST(TCPConnect, endsInTime) {
     const peers::Listener listener;
     listen(listener.handle(), 0);
     CTCPSocket first, second;
-    ASSERT_TRUE(first.connect("127.0.0.1", listener.port(), 0));
+    ASSERT_TRUE(first.connect("127.0.0.1", listener.port()));
 
-    EXPECT_FALSE(second.connect("127.0.0.1", listener.port(), 300));
-    EXPECT_EQ(host::lastSocketError(), 10060);
+    EXPECT_FALSE(second.connect("127.0.0.1", listener.port(), {300ms}));
+    EXPECT_EQ(second.connectError(), SocketError::TimedOut);
     EXPECT_FALSE(second.isConnected());
 
     AbortFlag abort = false;
     std::thread aborter([&] { abort = true; });
-    EXPECT_FALSE(second.connect("127.0.0.1", listener.port(), 0, &abort));
+    EXPECT_FALSE(second.connect("127.0.0.1", listener.port(), {-1ms, &abort}));
     aborter.join();
 }
 
 TEST(TCPConnect, canBeLeftPending) {
     const peers::Listener listener;
     CTCPSocket socket;
-    EXPECT_FALSE(socket.connect("127.0.0.1", listener.port(), -1));
+    EXPECT_FALSE(socket.connect("127.0.0.1", listener.port(), {0ms}));
     host::Watched watched{int(socket.getHandle(true)), false, true};
     ASSERT_EQ(host::waitForSockets({&watched, 1}, {10s}), 1);
     socket.donateConnectedSocketHandle(socket.getHandle(), "127.0.0.1", listener.port(), "", 0);
@@ -95,7 +97,7 @@ TEST_F(TCPSocket, knowsItsEnds) {
     m_socket.setTargetHost("", 443);
     EXPECT_EQ(m_socket.getTargetPort(), m_listener.port());
 
-    EXPECT_THAT(errorOf([&] { m_socket.connect("localhost", 1, 0); }),
+    EXPECT_THAT(errorOf([&] { m_socket.connect("localhost", 1); }),
                 HasSubstr("CTCPSocket::connect -- already connected"));
     const tavlo::Capture log(tavlo::Category::SOCK, tavlo::Level::DBG1);
     m_socket.close();
@@ -146,7 +148,7 @@ TEST_F(TCPSocket, noticesThatThePeerHasGone) {
     m_socket.write(CTCPSocket::WaitAll, "x", 1, m_error);  // is answered with a reset
     while (m_socket.write(CTCPSocket::WaitAll, "x", 1, m_error) == 1)
         ;
-    EXPECT_EQ(m_error, 10054);
+    EXPECT_EQ(m_error, SocketError::ConnectionReset);
     EXPECT_EQ(m_socket.write(CTCPSocket::WaitAll, "x", 1, m_error), -1);
 }
 
@@ -163,18 +165,9 @@ TEST_F(TCPSocket, readsALineAndNothingBehindIt) {
     EXPECT_EQ(readLine(100), "def");
     EXPECT_EQ(m_error, 0);
 
-    AbortFlag abort = false;
-    std::thread aborter([&] {
-        std::this_thread::sleep_for(50ms);
-        abort = true;
-    });
-    EXPECT_EQ(readLine(100, &abort), "rest");
-    EXPECT_EQ(m_result, -1);
-    aborter.join();
-
-    peers::send(m_peer, "end\r");
+    peers::send(m_peer, "\r");
     m_peer.close();
-    EXPECT_EQ(readLine(100), "end");
+    EXPECT_EQ(readLine(100), "rest");
     EXPECT_EQ(m_result, -1);
 }
 

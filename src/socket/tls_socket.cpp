@@ -2,18 +2,17 @@
 
 #include <cerrno>
 #include <cstring>
+#include <optional>
 
 #include "config/site_settings.h"
 #include "host/socket_error.h"
 #include "socket/peer_certificate.h"
-#include "socket/socket_waiter.h"
+#include "socket/socket_watch.h"
 #include "text/escaped_text.h"
 
 using host::openssl::Certificate;
 
 namespace {
-
-constexpr int longestWait = 10000;  // ms, for what the library itself wants to exchange
 
 std::string textOf(unsigned long error) {
     char text[256];
@@ -41,9 +40,15 @@ void disableProtocols(SSL_CTX* context, unsigned allowed) {
     }
 }
 
-// What goes wrong with a handshake on a blocking socket.
+// What goes wrong with a handshake.
 std::string nameOfError(int kind, int result) {
     switch (kind) {
+        case SSL_ERROR_NONE:
+            return "SSL_ERROR_NONE";
+        case SSL_ERROR_WANT_READ:
+            return "SSL_ERROR_WANT_READ";
+        case SSL_ERROR_WANT_WRITE:
+            return "SSL_ERROR_WANT_WRITE";
         case SSL_ERROR_SSL:
             return "SSL_ERROR_SSL";
         case SSL_ERROR_SYSCALL:
@@ -117,7 +122,6 @@ void COpenSSLSocket::donateConnectedSocketHandle(SOCKET handle, const std::strin
                                                  uint16_t targetPort) {
     TRACE(SOCK, DBG1, "COpenSSLSocket::donateConnectedSocketHandle");
     CTCPSocket::donateConnectedSocketHandle(handle, host, port, targetHost, targetPort);
-    setBlocking(true);
     try {
         initialize(getTargetHost());
         handshake();
@@ -219,15 +223,16 @@ void COpenSSLSocket::require(bool succeeded, const char* detail) const {
 
 void COpenSSLSocket::handshake() {
     SSL* const connection = m_connection.get();
-    ERR_clear_error();
-    const int result = m_role == Server ? SSL_accept(connection) : SSL_connect(connection);
+    int kind, error;
+    const int result = transfer(WaitAll, Readable, kind, error, [&] {
+        return m_role == Server ? SSL_accept(connection) : SSL_connect(connection);
+    });
     LOG(SOCK, INFO) << m_label << "OpenSSL negotiated cipher -- " << SSL_get_cipher(connection);
     LOG(SOCK, INFO) << m_label << "OpenSSL negotiated method -- " << SSL_get_version(connection);
     if (result != 1) {
         const long code = SSL_get_verify_result(connection);
         fail("COpenSSLSocket::handshake",
-             "error initiating SSL connection --" +
-                 nameOfError(SSL_get_error(connection, result), result) +
+             "error initiating SSL connection --" + nameOfError(kind, result) +
                  "::" + textOf(ERR_peek_error()) + " -- verifyResult:" + std::to_string(code) +
                  "::" + X509_verify_cert_error_string(code));
     }
@@ -284,41 +289,69 @@ int COpenSSLSocket::verifyStatus() const {
     }
 }
 
+// One call of the library that exchanges something, as soon as it can. What the call returns. When
+// it isn't positive, `kind` is the library's error, and `error` the system's or the watch's. The
+// library wants something and the error is 0: it can't now, and may not wait.
+template <class Call>
+int COpenSSLSocket::transfer(WaitTypes wait, Event event, int& kind, int& error, Call call) {
+    kind = SSL_ERROR_NONE;
+    for (;;) {
+        if (wait != NoWait && (error = checkWatch()))
+            return 0;
+        ERR_clear_error();
+        errno = 0;
+        const int count = call();
+        error = 0;
+        if (count > 0)
+            return count;
+        kind = SSL_get_error(m_connection.get(), count);
+        if (kind == SSL_ERROR_SYSCALL)
+            error = host::keepSocketError();
+        if (kind != SSL_ERROR_WANT_READ && kind != SSL_ERROR_WANT_WRITE)
+            return count;
+        const Event wanted = kind == SSL_ERROR_WANT_READ ? Readable : Writable;
+        if (wait == NoWait && wanted == event)
+            return 0;
+        std::optional<SocketWatch> watch;
+        if (wait == NoWait)  // the library has something of its own to exchange first
+            watch.emplace(host::Wait{std::chrono::seconds(10)});
+        if ((error = waitFor(wanted)))
+            return 0;
+    }
+}
+
 int COpenSSLSocket::read(WaitTypes wait, void* buffer, int length, int& error) {
     const char* const method = "COpenSSLSocket::read";
     beginTransfer(method, wait, length, error);
     int total = 0;
     while (total < length) {
-        ERR_clear_error();
-        errno = 0;
-        const int count =
-            SSL_read(m_connection.get(), static_cast<char*>(buffer) + total, length - total);
+        int kind;
+        const int count = transfer(wait, Readable, kind, error, [&] {
+            return SSL_read(m_connection.get(), static_cast<char*>(buffer) + total, length - total);
+        });
         if (count > 0) {
             total += count;
             if (wait != WaitAll)
                 break;
             continue;
         }
-        const int code = host::keepSocketError();
-        const int kind = SSL_get_error(m_connection.get(), count);
-        if (total > 0)
+        if (total > 0) {
+            error = 0;
             break;
-        if (kind == SSL_ERROR_WANT_READ && wait == NoWait)
-            return 0;
-        if (kind == SSL_ERROR_WANT_WRITE && wait == NoWait) {
-            // The library has something of its own to send first.
-            CSocketWaiter waiter;
-            waiter.addWrite(*this);
-            if (waiter.wait(longestWait))
-                continue;
-            LOG(SOCK, ERROR) << "OpenSSL: failed wait for additional writes to SSL";
-            return -1;
         }
-        if (kind != SSL_ERROR_SYSCALL)
-            return endTransfer(method, kind, error);
-        shutdown(SHUT_RDWR);
-        error = code;
-        return code == 0 || wait == NoWait ? -1 : 0;
+        switch (kind) {
+            case SSL_ERROR_NONE:
+            case SSL_ERROR_WANT_READ:
+                return 0;
+            case SSL_ERROR_WANT_WRITE:
+                LOG(SOCK, ERROR) << "OpenSSL: failed wait for additional writes to SSL";
+                return -1;
+            case SSL_ERROR_SYSCALL:
+                shutdown(SHUT_RDWR);
+                return error == 0 || wait == NoWait ? -1 : 0;
+            default:
+                return endTransfer(method, kind, error);
+        }
     }
     return total;
 }
@@ -328,10 +361,11 @@ int COpenSSLSocket::write(WaitTypes wait, const void* data, int length, int& err
     beginTransfer(method, wait, length, error);
     int total = 0;
     while (total < length) {
-        ERR_clear_error();
-        errno = 0;
-        const int count =
-            SSL_write(m_connection.get(), static_cast<const char*>(data) + total, length - total);
+        int kind;
+        const int count = transfer(wait, Writable, kind, error, [&] {
+            return SSL_write(m_connection.get(), static_cast<const char*>(data) + total,
+                             length - total);
+        });
         if (count > 0) {
             total += count;
             if (wait != WaitAll)
@@ -339,29 +373,25 @@ int COpenSSLSocket::write(WaitTypes wait, const void* data, int length, int& err
             continue;
         }
         const bool isClosed = errno == EPIPE || errno == 0;
-        const int code = host::keepSocketError();
-        const int kind = SSL_get_error(m_connection.get(), count);
-        if (kind == SSL_ERROR_WANT_WRITE && wait == NoWait)
-            return 0;
-        if (kind == SSL_ERROR_WANT_READ && wait == NoWait) {
-            CSocketWaiter waiter;
-            waiter.addSocket(getHandle());
-            if (waiter.wait(longestWait))
-                continue;
-            LOG(SOCK, ERROR) << "OpenSSL: failed wait for additional reads from SSL, closing";
-            return -1;
+        switch (kind) {
+            case SSL_ERROR_NONE:
+            case SSL_ERROR_WANT_WRITE:
+                return total;
+            case SSL_ERROR_WANT_READ:
+                LOG(SOCK, ERROR) << "OpenSSL: failed wait for additional reads from SSL, closing";
+                return -1;
+            case SSL_ERROR_SYSCALL:
+                break;
+            default:
+                return endTransfer(method, kind, error);
         }
-        if (kind != SSL_ERROR_SYSCALL)
-            return endTransfer(method, kind, error);
-
         if (wait != NoWait)
-            LOG(SOCK, ERROR) << "OpenSSL: unexpected EOF on blocking write errno: " << code;
+            LOG(SOCK, ERROR) << "OpenSSL: unexpected EOF on blocking write errno: " << error;
         else if (isClosed)
             LOG(SOCK, ERROR) << "OpenSSL: EPIPE encountered on non-blocking write";
         else
-            LOG(SOCK, ERROR) << "OpenSSL: error encountered on non-blocking write: " << code;
+            LOG(SOCK, ERROR) << "OpenSSL: error encountered on non-blocking write: " << error;
         shutdown(SHUT_RDWR);
-        error = code;
         if (isClosed)
             return total > 0 ? total : -1;
         return 0;
@@ -374,14 +404,12 @@ void COpenSSLSocket::beginTransfer(const char* method, WaitTypes wait, int lengt
     if (wait != NoWait && wait != WaitSome && wait != WaitAll)
         fail(method, "unimplemented waitType");
     error = 0;
-    setBlocking(wait != NoWait);
 }
 
 int COpenSSLSocket::endTransfer(const std::string& method, int kind, int& error) {
-    constexpr int invalidArgument = 22;
     if (kind == SSL_ERROR_ZERO_RETURN)
         return -1;
-    error = invalidArgument;
+    error = host::SocketError::TlsFailed;
     if (kind == SSL_ERROR_SSL) {
         logSocketEvent(method + m_label + " -- SSL protocol error -- " + textOf(ERR_peek_error()),
                        tavlo::Level::ERROR);
@@ -396,7 +424,6 @@ int COpenSSLSocket::endTransfer(const std::string& method, int kind, int& error)
 void COpenSSLSocket::close() {
     if (m_connection) {
         TRACE(SOCK, DBG1, "COpenSSLSocket::close");
-        setBlocking(false);
         if (SSL_get_shutdown(m_connection.get()) == 0)
             SSL_shutdown(m_connection.get());
         ERR_clear_error();

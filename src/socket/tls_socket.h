@@ -30,10 +30,9 @@ struct TLSSettings {
     bool isCertificateBinary = false;
 };
 
-// A TCP connection with TLS. connect() and donateConnectedSocketHandle() end with the handshake,
-// which has no time limit of its own, and throw when it fails. Whom the peer's certificate
-// belongs to doesn't matter to them: ask isVerified() before you trust it. One object serves one
-// connection. SIGPIPE must be ignored.
+// A TCP connection with TLS. connect() and donateConnectedSocketHandle() end with the handshake and
+// throw when it fails. Whom the peer's certificate belongs to doesn't matter to them: ask
+// isVerified() before you trust it. One object serves one connection. SIGPIPE must be ignored.
 class COpenSSLSocket : public CTCPSocket {
 public:
     enum Role { Client, Server };
@@ -62,6 +61,8 @@ private:
     void handshake();
     int verify() const;
 
+    template <class Call>
+    int transfer(WaitTypes wait, Event event, int& kind, int& error, Call call);
     void beginTransfer(const char* method, WaitTypes wait, int length, int& error);
     int endTransfer(const std::string& method, int kind, int& error);
 

@@ -48,7 +48,7 @@ protected:
         peers::Server server(secure(peers::stall, certificate));
         CTCPSSLClientSocket socket;
         EXPECT_EQ(socket.verifyStatus(), -1);
-        EXPECT_TRUE(socket.connect(host, server.port(), 0));
+        EXPECT_TRUE(socket.connect(host, server.port()));
         EXPECT_EQ(socket.isVerified(), socket.verifyStatus() == 0);
         return socket.verifyStatus();
     }
@@ -86,7 +86,7 @@ TEST_F(TLSSocket, doesNotVerifyAnAnonymousServer) {
     peers::Server server(
         [&](CTCPSocket& client) { peers::stall(*peers::startTLS(client, settings)); });
     COpenSSLSocket socket(COpenSSLSocket::Client, settings);
-    ASSERT_TRUE(socket.connect("localhost", server.port(), 0));
+    ASSERT_TRUE(socket.connect("localhost", server.port()));
     EXPECT_FALSE(socket.isVerified());
     EXPECT_EQ(socket.verifyStatus(), 4);
 }
@@ -102,11 +102,10 @@ TEST_F(TLSSocket, knowsAServerByACommonKey) {
         [&](CTCPSocket& client) { peers::stall(*peers::startTLS(client, known)); });
 
     COpenSSLSocket socket(COpenSSLSocket::Client, known);
-    ASSERT_TRUE(socket.connect("localhost", server.port(), 0));
+    ASSERT_TRUE(socket.connect("localhost", server.port()));
     EXPECT_TRUE(socket.isVerified());
-    EXPECT_THROW(
-        COpenSSLSocket(COpenSSLSocket::Client, other).connect("localhost", server.port(), 0),
-        std::runtime_error);
+    EXPECT_THROW(COpenSSLSocket(COpenSSLSocket::Client, other).connect("localhost", server.port()),
+                 std::runtime_error);
 }
 
 TEST_F(TLSSocket, throwsWhenThereIsNoHandshake) {
@@ -130,7 +129,7 @@ TEST_F(TLSSocket, throwsWhenThereIsNoHandshake) {
         peers::Server server(test.serve);
         CTCPSSLClientSocket socket;
         try {
-            socket.connect("localhost", server.port(), 0);
+            socket.connect("localhost", server.port());
             ADD_FAILURE();
         } catch (const std::runtime_error& error) {
             EXPECT_THAT(error.what(),
@@ -151,7 +150,7 @@ TEST_F(TLSSocket, goesOnInATunnel) {
         serveTLS(client);
     });
     CTCPSocket plain;
-    ASSERT_TRUE(plain.connect("127.0.0.1", proxy.port(), 0));
+    ASSERT_TRUE(plain.connect("127.0.0.1", proxy.port()));
     peers::send(plain, "CONNECT localhost:443 HTTP/1.1\r\n\r\n");
     plain.setTargetHost("localhost", 443);
 
@@ -174,7 +173,7 @@ TEST_F(TLSSocket, readsInThreeWays) {
         client.read(CTCPSocket::WaitAll, &go, 1, error);
     }));
     CTCPSSLClientSocket socket;
-    ASSERT_TRUE(socket.connect("localhost", server.port(), 0));
+    ASSERT_TRUE(socket.connect("localhost", server.port()));
     char buffer[8];
     int error = 0;
     EXPECT_EQ(socket.read(CTCPSocket::NoWait, buffer, 8, error), 0);
@@ -187,7 +186,7 @@ TEST_F(TLSSocket, readsInThreeWays) {
     CMassSocketWaiter::Result ready;
     waiter.addRead(&socket);
     EXPECT_TRUE(socket.hasPendingData());
-    EXPECT_TRUE(waiter.wait(ready, -1));
+    EXPECT_TRUE(waiter.wait(ready));
     EXPECT_EQ(socket.read(CTCPSocket::WaitSome, buffer, 8, error), 2);
     EXPECT_EQ(socket.read(CTCPSocket::WaitAll, buffer, 5, error), 5);
     EXPECT_EQ(std::string(buffer, 5), "defgh");
@@ -202,7 +201,7 @@ TEST_F(TLSSocket, survivesABrokenConnection) {
     peers::Server server(secure(peers::cutOff));
     for (const auto wait : {CTCPSocket::NoWait, CTCPSocket::WaitSome, CTCPSocket::WaitAll}) {
         CTCPSSLClientSocket socket;
-        ASSERT_TRUE(socket.connect("localhost", server.port(), 0));
+        ASSERT_TRUE(socket.connect("localhost", server.port()));
         const std::string text(1 << 20, 'x');
         int error = 0, count = 1;
         while (count > 0 || (count == 0 && error == 0))
@@ -222,7 +221,7 @@ TEST_F(TLSSocket, writesWhatTheSystemTakes) {
         received.set_value(peers::readAll(client));
     }));
     CTCPSSLClientSocket socket;
-    ASSERT_TRUE(socket.connect("localhost", server.port(), 0));
+    ASSERT_TRUE(socket.connect("localhost", server.port()));
     std::string text(32 << 20, '\0');
     for (size_t i = 0; i < text.size(); ++i)
         text[i] = char(i * 31 >> 3);

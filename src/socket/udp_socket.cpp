@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "host/socket_error.h"
+#include "host/socket_wait.h"
 #include "log/log.h"
 
 CUDPSocket::CUDPSocket(uint16_t port, const std::string& bindAddress) {
@@ -26,13 +27,13 @@ void CUDPSocket::createSocketHandle(int family) {
 }
 
 int CUDPSocket::readUDP(void* buffer, int size, std::string& fromAddress, uint16_t& fromPort,
-                        bool blocking, bool peek) {
-    constexpr int wouldBlock = 10035;
-    setBlocking(blocking);
+                        const host::Wait& wait, bool peek) {
+    host::Watched watched{int(getHandle()), true, false};
+    host::waitForSockets({&watched, 1}, wait);
     net::SocketAddress from;
     const ssize_t count = recvfrom(int(getHandle()), buffer, size_t(size), peek ? MSG_PEEK : 0,
                                    from.get(), &from.size);
-    if (count < 0 && host::keepSocketError() != wouldBlock)
+    if (count < 0 && host::keepSocketError() != host::SocketError::WouldBlock)
         fail("CUDPSocket::readUDP",
              "error reading from socket -- " + errorText(host::lastSocketError()));
     if (count <= 0)
@@ -74,9 +75,12 @@ std::vector<net::SocketAddress> CUDPSocket::lookup(std::string_view method,
 
 int CUDPSocket::send(net::SocketAddress to, uint16_t port, std::string_view data, unsigned flags) {
     to.setPort(port);
-    setBlocking(flags & Blocking);
     const int broadcast = bool(flags & Broadcast);
     setsockopt(int(getHandle()), SOL_SOCKET, SO_BROADCAST, &broadcast, sizeof broadcast);
+    if (flags & Blocking) {
+        host::Watched watched{int(getHandle()), false, true};
+        host::waitForSockets({&watched, 1}, {});
+    }
     const ssize_t count = sendto(int(getHandle()), data.data(), data.size(), 0, to.get(), to.size);
     if (count < 0)
         fail("CUDPSocket::sendUDP", "error writing -- " + errorText(host::keepSocketError()));

@@ -13,10 +13,9 @@ public:
     // The address is one of this machine in numbers; empty: all of IPv4.
     explicit CUDPSocket(uint16_t port, const std::string& bindAddress = {});
 
-    // One datagram, cut to the buffer. 0 when it is empty, or none is there and `blocking` isn't
-    // set.
-    int readUDP(void* buffer, int size, std::string& fromAddress, uint16_t& fromPort, bool blocking,
-                bool peek = false);
+    // One datagram, cut to the buffer. 0 when it is empty, or none has come.
+    int readUDP(void* buffer, int size, std::string& fromAddress, uint16_t& fromPort,
+                const host::Wait& wait = {}, bool peek = false);
 
     enum Flags { Blocking = 1, Broadcast = 2 };
 

@@ -18,7 +18,7 @@ std::string receive(CUDPSocket& socket, bool peek = false) {
     char buffer[1000];
     std::string address;
     uint16_t port = 0;
-    const int size = socket.readUDP(buffer, sizeof buffer, address, port, true, peek);
+    const int size = socket.readUDP(buffer, sizeof buffer, address, port, {}, peek);
     EXPECT_EQ(address, "127.0.0.1");
     EXPECT_NE(port, 0);
     return std::string(buffer, size_t(size));
@@ -39,7 +39,7 @@ TEST(UDPSocket, exchangesDatagrams) {
     std::string address;
     uint16_t from;
     char byte;
-    EXPECT_EQ(receiver.readUDP(&byte, 1, address, from, false), 0);
+    EXPECT_EQ(receiver.readUDP(&byte, 1, address, from, {std::chrono::milliseconds(0)}), 0);
 
     EXPECT_EQ(sender.writeUDP("localhost", port, "one", CUDPSocket::Blocking), 3);
     EXPECT_EQ(CUDPSocket::sendUDP("localhost", port, "two", CUDPSocket::Broadcast), 3);

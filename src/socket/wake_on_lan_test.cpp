@@ -27,7 +27,8 @@ std::vector<std::string> receiveAll(CUDPSocket& socket) {
     char buffer[1000];
     std::string host;
     uint16_t port;
-    while (const int size = socket.readUDP(buffer, sizeof buffer, host, port, false))
+    while (const int size =
+               socket.readUDP(buffer, sizeof buffer, host, port, {std::chrono::milliseconds(0)}))
         packets.emplace_back(buffer, size_t(size));
     return packets;
 }

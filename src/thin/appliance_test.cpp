@@ -1,118 +1,117 @@
+#include "peers/appliance.h"
+
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
-#include <sys/stat.h>
 
 #include <csignal>
-#include <cstdio>
-#include <fstream>
-#include <nlohmann/json.hpp>
 #include <thread>
 
-#include "config/site_settings.h"
-#include "host/test_certificates.h"
+#include "crypto/credentials_engine.h"
 #include "laspio/connection.h"
 #include "laspio/socket_event_loop.h"
 #include "peers/server.h"
+#include "platform/base64.h"
+#include "security/credential.h"
+#include "security/secure_text.h"
+#include "security/winnt_credential.h"
 #include "socket/tls_socket.h"
-#include "text/escaped_text.h"
+#include "text/utf.h"
+#include "thin/account_client.h"
+#include "thin/ephemeral_certificate_client.h"
 #include "thin/harlen_client.h"
 #include "thin/testing.h"
 
 namespace {
 
-// The program in tests/appliance.
-class Appliance {
-public:
-    explicit Appliance(const host::TestHost& machine) {
-        const std::string commands = machine.path() + "commands";
-        mkfifo(commands.c_str(), 0600);
-        const std::string program = std::string(getenv("VORLA_SOURCE")) + "/tests/appliance";
-        m_events = popen(("exec python3 " + program + " --json <" + commands).c_str(), "re");
-        m_commands.open(commands);
-    }
-    ~Appliance() {
-        m_commands.close();  // it ends
-        pclose(m_events);
+class Appliance : public testing::Test {
+protected:
+    ~Appliance() override {
+        m_loop.stop();
+        if (m_thread.joinable())
+            m_thread.join();
     }
 
-    void tell(const nlohmann::json& command) { m_commands << command << std::endl; }
+    // Sends a login, too. Slots are connected before.
+    void connect(const std::string& computer = "pc") {
+        signal(SIGPIPE, SIG_IGN);
+        auto socket = std::make_unique<CTCPSSLClientSocket>();
+        ASSERT_TRUE(socket->connect("localhost", m_appliance.port()));
+        EXPECT_TRUE(socket->isVerified());
+        peers::send(*socket,
+                    "GET /ns HTTP/1.1\r\nConnection: upgrade\r\nhost: localhost\r\n"
+                    "Upgrade: tolvane support desk harlen client full thin\r\n\r\n");
+        EXPECT_THAT(peers::readHead(*socket), testing::StartsWith("HTTP/1.1 101 "));
 
-    // The next event of that name. It has no complaints until then.
-    nlohmann::json wait(const std::string& name) {
-        std::string line;
-        while (true) {
-            const int character = fgetc(m_events);
-            if (character == EOF)
-                throw std::runtime_error("the appliance ended before " + name);
-            if (character != '\n') {
-                line += char(character);
-                continue;
-            }
-            const auto event = nlohmann::json::parse(std::exchange(line, {}));
-            EXPECT_NE(event["event"], "complaint") << event;
-            EXPECT_NE(event["event"], "error") << event;
-            if (event["event"] == name)
-                return event;
-        }
+        auto connection = std::make_unique<laspio::Connection>(
+            std::make_unique<laspio::TCPStream>(std::move(socket)));
+        connection->addProtocolHandler(std::make_unique<TestHandler>(m_session));
+        m_session.setCompressionEnabled(true);
+        m_session.start();
+        logIn(computer);
+        m_loop.addConnection(std::move(connection));
+        m_thread = std::thread([this] { m_loop.run(); });
+    }
+    void logIn(const std::string& computer) {
+        m_harlen.sendAuthenticate("KEY", computer, "10.0.0.1", "1;2;3;", "TOKEN", "", "winNT-64",
+                                  {{"id", 7}});
     }
 
-private:
-    std::ofstream m_commands;
-    FILE* m_events;
+    const host::TestHost m_machine;
+    peers::Appliance m_appliance{m_machine};
+    ThinProtocolClient m_session;
+    ThinHarlenClient m_harlen{m_session};
+    ThinAccountClient m_accounts{m_session};
+    ThinEphemeralCertificateClient m_certificates{m_session};
+    laspio::SocketEventLoop m_loop;
+    std::thread m_thread;
+    signals::has_slots m_slots;
 };
 
-TEST(ThinSession, isUnderstoodByTheAppliance) {
-    signal(SIGPIPE, SIG_IGN);
-    const host::TestHost machine;
-    Appliance appliance(machine);
-    const auto listening = appliance.wait("listening");
-    setSiteSetting("CACERT",
-                   escapedVectorToText({host::TestCertificates::run(
-                       {"openssl", "x509", "-in", listening["authority"], "-outform", "DER"})}));
-
-    auto socket = std::make_unique<CTCPSSLClientSocket>();
-    ASSERT_TRUE(socket->connect("localhost", listening["port"], 0));
-    EXPECT_TRUE(socket->isVerified());
-    peers::send(*socket,
-                "GET /ns HTTP/1.1\r\nConnection: upgrade\r\nhost: localhost\r\n"
-                "Upgrade: tolvane support desk harlen client full thin\r\n\r\n");
-    EXPECT_THAT(peers::readHead(*socket), testing::StartsWith("HTTP/1.1 101 "));
-
-    ThinProtocolClient session;
-    ThinHarlenClient harlen(session);
-    signals::has_slots slots;
-    const auto logIn = [&harlen](const std::string& computer) {
-        harlen.sendAuthenticate("KEY", computer, "10.0.0.1", "1;2;3;", "TOKEN", "", "winNT-64",
-                                {{"id", 7}});
-    };
-    harlen.eventUnharl.connect(&slots, logIn);
-
-    laspio::SocketEventLoop loop;
-    auto connection = std::make_unique<laspio::Connection>(
-        std::make_unique<laspio::TCPStream>(std::move(socket)));
-    connection->addProtocolHandler(std::make_unique<TestHandler>(session));
-    session.setCompressionEnabled(true);
-    session.start();
-    logIn(std::string(150, 'x'));
-    loop.addConnection(std::move(connection));
-    std::thread thread([&] { loop.run(); });
-
-    EXPECT_EQ(appliance.wait("thinControlSetEnvironment")["compressed"], false);
-    // Each login refers to what the one before it has said. The appliance asks for the next by a
-    // text for which it packs its own messages, too.
+// Each login refers to what the one before it has said. The appliance asks for the next by a text
+// for which it packs its own messages, too.
+TEST_F(Appliance, understandsPackedMessages) {
+    m_harlen.eventUnharl.connect(&m_slots,
+                                 [this](const std::string& computer) { logIn(computer); });
+    connect(std::string(150, 'x'));
+    EXPECT_EQ(m_appliance.wait("thinControlSetEnvironment")["compressed"], false);
     for (const char letter : {'x', 'y', 'z'}) {
         const std::string computer(150, letter);
         if (letter != 'x')
-            appliance.tell({{"send", "thinHarlenUnharl"}, {"reason", computer}});
-        const auto login = appliance.wait("thinHarlenAuthenticate");
+            m_appliance.tell({"send thinHarlenUnharl reason=" + computer});
+        const auto login = m_appliance.wait("thinHarlenAuthenticate");
         EXPECT_EQ(login["compressed"], true);
         EXPECT_EQ(login["computerName"], computer);
         EXPECT_EQ(login["version"], "1;2;3;");
         EXPECT_EQ(login["systemId"], nlohmann::json({{"id", 7}}));
     }
-    loop.stop();
-    thread.join();
-    clearSiteSettings();
+}
+
+TEST_F(Appliance, handsOutPasswordsThatOnlyTheAgentCanRead) {
+    crypto::CredentialsEngine engine;
+    m_certificates.eventGet.connect(&m_slots, [&](const std::string& request) {
+        crypto::key::KeyPairParams params;
+        params.commonName = request;
+        m_certificates.sendGot(request, engine.createEphemeralCertificate(request, params, false),
+                               "");
+    });
+    m_accounts.eventRotate.connect(&m_slots, [&](const std::string& request,
+                                                 const std::string& credentials) {
+        std::string accounts;
+        for (const auto& [id, credential] : escapedSecureBufferToIdMap(
+                 crypto::SecureBufferEngine(engine).decrypt(request, base64Decode(credentials)))) {
+            const auto user = ICredential::SecureBufferTo(credential);
+            const SecureBuffer::ClearTextScope password(user->getPassword());
+            accounts += std::to_string(id) + "=" + toUtf8(user->getUsername()) + "," +
+                        toUtf8(password.wideText()) + ";";
+        }
+        m_accounts.sendRotateResult(request, accounts, "");
+    });
+    m_appliance.once("thinEphemeralCertificateGot",
+                     {R"(rotate '{"3": {"username": "bob", "password": "a=b;"},
+                                  "7": {"username": "alice", "password": "geheim ß"}}' requestId=r)"});
+    m_appliance.on("thinHarlenAuthenticate", {"send thinEphemeralCertificateGet requestId=r"});
+    connect();
+    EXPECT_EQ(m_appliance.wait("thinAccountRotateResult")["error"], "3=bob,a=b;;7=alice,geheim ß;");
 }
 
 }  // namespace

@@ -1,7 +1,5 @@
 #pragma once
 
-#include <functional>
-#include <map>
 #include <optional>
 #include <tuple>
 #include <utility>
@@ -26,24 +24,18 @@
 //
 //     ThinPrinterClient printer{session};
 //     printer.sendStatus("ready", 3);
-//     printer.eventJob.connect(this, &Spooler::onJob);
+//     printer.eventJob.connect(&m_slots, [this](const std::string& job) { print(job); });
 
-class ThinProtocolMessageGroupReceiver : public signals::has_slots {
+class ThinProtocolMessageGroupReceiver {
 public:
-    explicit ThinProtocolMessageGroupReceiver(ThinProtocol& protocol);
-    ~ThinProtocolMessageGroupReceiver() { disconnect_all(); }
+    explicit ThinProtocolMessageGroupReceiver(ThinProtocol& protocol) : m_protocol(protocol) {}
+    ThinProtocolMessageGroupReceiver(const ThinProtocolMessageGroupReceiver&) = delete;
+    ThinProtocolMessageGroupReceiver& operator=(const ThinProtocolMessageGroupReceiver&) = delete;
 
     ThinProtocol& protocol() const { return m_protocol; }
 
-    // The message counts as handled even when `receive` can't read it.
-    using Receive = std::function<void(const ThinProtocolMessage&)>;
-    void addSignal(ThinMessageType type, Receive receive);
-
 private:
-    void onMessage(const ThinProtocolMessage& message, bool* handled);
-
     ThinProtocol& m_protocol;
-    std::map<uint32_t, Receive> m_signals;
 };
 
 namespace thin::detail {
@@ -68,7 +60,7 @@ void logFields(const char* what, ThinMessageType type, const typename Fields::Va
 template <ThinMessageType type, class... Fields>
 class ThinProtocolMessageBuilder {
 public:
-    explicit ThinProtocolMessageBuilder(ThinProtocolMessageGroupReceiver& group)
+    explicit ThinProtocolMessageBuilder(const ThinProtocolMessageGroupReceiver& group)
         : m_protocol(group.protocol()) {}
 
     void operator()(const typename Fields::Value&... values) const {
@@ -87,11 +79,18 @@ private:
 };
 
 // Emitted for each message whose fields could be read. Bytes behind the last field don't matter.
+// One whose fields can't be read counts as handled, too.
 template <ThinMessageType type, class... Fields>
 class ThinProtocolMessageSignal : public signals::signal<typename Fields::Value...> {
 public:
-    explicit ThinProtocolMessageSignal(ThinProtocolMessageGroupReceiver& group) {
-        group.addSignal(type, [this](const ThinProtocolMessage& message) { receive(message); });
+    explicit ThinProtocolMessageSignal(const ThinProtocolMessageGroupReceiver& group) {
+        group.protocol().messageReceived.connect(
+            &m_slots, [this](const ThinProtocolMessage& message, bool* handled) {
+                if (*handled || message.type != type)
+                    return;
+                *handled = true;
+                receive(message);
+            });
     }
 
 private:
@@ -113,4 +112,6 @@ private:
         };
         std::apply(deliver, fields);
     }
+
+    signals::has_slots m_slots;  // last
 };

@@ -29,7 +29,7 @@ protected:
         ThinProtocolMessage message;
         EXPECT_EQ(deframe(rest, message), Deframed::Complete);
         EXPECT_EQ(rest, "");
-        return toHex(message.payload);
+        return spacedHex(message.payload);
     }
 
     TestSession m_session;
@@ -63,8 +63,9 @@ TEST_F(ThinMessages, writeEachKindOfField) {
 TEST_F(ThinMessages, loginShowsNoSecretInTheLog) {
     m_harlen.sendAuthenticate("KEY", "pc", "", "1;2;3;", "TOKEN", "", "winNT-64",
                               {{"id", "\xC3\xA9"}});
-    EXPECT_EQ(takePayload(), toHex("\3KEY\2pc" + std::string(1, '\0') + "\6" + "1;2;3;\5TOKEN" +
-                                   std::string(1, '\0') + "\x08winNT-64\x0B{\"id\":\"\xC3\xA9\"}"));
+    EXPECT_EQ(takePayload(),
+              spacedHex("\3KEY\2pc" + std::string(1, '\0') + "\6" + "1;2;3;\5TOKEN" +
+                        std::string(1, '\0') + "\x08winNT-64\x0B{\"id\":\"\xC3\xA9\"}"));
     EXPECT_THAT(m_log->texts(),
                 ElementsAre("Packed message of type thinHarlenAuthenticate with 8 fields:  |1| "
                             "****** |2| pc |3| (empty) |4| 1;2;3; |5| ****** |6| (empty) |7| "
@@ -127,7 +128,7 @@ TEST_F(ThinMessages, areReadFieldByField) {
     };
     for (const auto& [type, payload, call, line] : cases) {
         calls.clear();
-        EXPECT_TRUE(m_session.receive(type, fromHex(payload), 5));
+        EXPECT_TRUE(m_session.receive(type, fromSpacedHex(payload), 5));
         EXPECT_EQ(m_session.takeSent(), "");
         EXPECT_EQ(calls, call ? std::vector<std::string>{call} : std::vector<std::string>())
             << thinMessageTypeName(type) << " " << payload;

@@ -9,17 +9,17 @@
 // Turns the bytes of a connection into thin messages and back. A session's handler derives from it
 // and ties both ends to its ThinProtocol:
 //
-//     messageDeframed.connect(this, [this](const ThinProtocolMessage& message) {
+//     messageDeframed.connect(&m_slots, [this](const ThinProtocolMessage& message) {
 //         m_session->processMessage(message);
 //     });
-//     m_session->sendRequested.connect(this, &ThinMessageProtocolHandler::writeMessage);
+//     m_session->sendRequested.connect(&m_slots,
+//                                      [this](const auto& message) { writeMessage(message); });
 //
 // Bytes that can't be a message close the connection, after the messages in front of them have
 // been delivered.
 class ThinMessageProtocolHandler : public laspio::ProtocolHandler {
 public:
     using ProtocolHandler::ProtocolHandler;
-    ~ThinMessageProtocolHandler() override { disconnect_all(); }
 
     signals::signal<ThinProtocolMessage> messageDeframed;
 

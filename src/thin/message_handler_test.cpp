@@ -24,8 +24,7 @@ class Connection {
 public:
     Connection() {
         auto socket = std::make_unique<CTCPSocket>();
-        EXPECT_TRUE(socket->connect("127.0.0.1", m_listener.port(), 0));
-        socket->setBlocking(false);
+        EXPECT_TRUE(socket->connect("127.0.0.1", m_listener.port()));
         m_peer.donateConnectedSocketHandle(m_listener.accept(), "localhost", 0, "", 0);
         m_stream = std::make_unique<laspio::TCPStream>(std::move(socket));
     }
@@ -57,11 +56,11 @@ TEST(ThinSession, introducesItself) {
     session.start();
     const std::string sent = session.takeSent();
     ASSERT_EQ(sent.size(), 35u);
-    EXPECT_EQ(toHex(sent.substr(0, 19)),
+    EXPECT_EQ(spacedHex(sent.substr(0, 19)),
               "03 81 0E 1A 04 00 00 01 03 32 2E 32 52 01 30 88 82 05 0A");
     EXPECT_GE(std::stoll(sent.substr(19, 10)), before);
     EXPECT_LE(std::stoll(sent.substr(19, 10)), clocks::wallSeconds());
-    EXPECT_EQ(toHex(sent.substr(29)), "00 03 81 04 01 01");
+    EXPECT_EQ(spacedHex(sent.substr(29)), "00 03 81 04 01 01");
 
     setenv("TZ", "XXX-14", 1);  // 14 hours east
     TestSession eastern;
@@ -70,7 +69,7 @@ TEST(ThinSession, introducesItself) {
 }
 
 TEST(ThinSession, answersHoweverTheBytesArrive) {
-    const std::string bytes = fromHex(
+    const std::string bytes = fromSpacedHex(
         "02 0B 08 01 02 03 04 05 06 07 08"  // a ping
         "05 01 00 05 A4 34"                 // a request that nobody knows
         "05 88 C0 80 6A 05 03 4B 45 59 02"  // the start of a session
@@ -126,7 +125,7 @@ TEST(ThinSession, closesTheConnectionOnABadFrame) {
     const tavlo::Capture log(tavlo::Category::THIN, tavlo::Level::NOTICE);
     peers::Listener listener;
     auto socket = std::make_unique<CTCPSocket>();
-    ASSERT_TRUE(socket->connect("127.0.0.1", listener.port(), 0));
+    ASSERT_TRUE(socket->connect("127.0.0.1", listener.port()));
     CTCPSocket peer;
     peer.donateConnectedSocketHandle(listener.accept(), "localhost", 0, "", 0);
 
@@ -139,8 +138,8 @@ TEST(ThinSession, closesTheConnectionOnABadFrame) {
     loop.addConnection(std::move(connection));
     std::thread thread([&] { loop.run(); });
 
-    peers::send(peer, fromHex("02 0B 01 41 01 02 0B 01 42"));
-    EXPECT_EQ(toHex(peers::readAll(peer)), "02 0C 01 41");
+    peers::send(peer, fromSpacedHex("02 0B 01 41 01 02 0B 01 42"));
+    EXPECT_EQ(spacedHex(peers::readAll(peer)), "02 0C 01 41");
     loop.stop();
     thread.join();
     EXPECT_THAT(log.texts(), ElementsAre("Malformed thin protocol frame, closing connection"));

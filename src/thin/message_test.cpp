@@ -18,7 +18,7 @@ TEST(ThinProtocolMessage, hasAHeaderOfOneOfThreeForms) {
         {{.type = thinResponse}, "04 02 00 00 00"},
     };
     for (const auto& [message, header] : cases) {
-        EXPECT_EQ(toHex(message.packHeader()), header);
+        EXPECT_EQ(spacedHex(message.packHeader()), header);
 
         const std::string bytes = message.packHeader() + message.payload + "next";
         std::string_view rest = bytes;
@@ -53,7 +53,7 @@ TEST(ThinProtocolMessage, tellsAnUnfinishedFrameFromABadOne) {
         {"06 0B 88 80 80 80 00", Malformed},
     };
     for (const auto& [hex, result] : cases) {
-        const std::string bytes = fromHex(hex);
+        const std::string bytes = fromSpacedHex(hex);
         std::string_view rest = bytes;
         ThinProtocolMessage message;
         EXPECT_EQ(deframe(rest, message), result) << hex;

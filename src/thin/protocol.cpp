@@ -110,6 +110,7 @@ void ThinProtocol::sendPing() {
 void ThinProtocol::resetCompression() {
     const std::lock_guard lock(m_sendMutex);
     m_codec = std::make_unique<nspw::StreamZlib>();
+    m_awaitsNewStream = true;
     sendMessage(thinCompressReset, variableInt(1));
 }
 
@@ -186,10 +187,18 @@ std::optional<std::string> ThinProtocol::decompress(WireProtocolReader payload) 
         return std::nullopt;
     }
     const auto size = payload.readVariableInt();
-    const auto packed = size && *size < decompressionLimit ? payload.readString() : std::nullopt;
-    const auto frame = packed ? m_codec->decompress(*packed, decompressionLimit) : std::nullopt;
+    const auto packed = size ? payload.readString() : std::nullopt;
+    // The peer sent some more before it heard of the reset. Another one for each of them would find
+    // it in the middle of its new stream, and so on for ever.
+    if (m_awaitsNewStream && !(packed && nspw::StreamZlib::isBeginning(*packed))) {
+        LOG(NONE, WARNING) << "thinCompressStream from before the reset";
+        return std::nullopt;
+    }
+    m_awaitsNewStream = false;
+    const bool isReadable = packed && *size < decompressionLimit;
+    const auto frame = isReadable ? m_codec->decompress(*packed, decompressionLimit) : std::nullopt;
     if (!frame) {
-        LOG(NONE, WARNING) << "thinCompressStream " << (packed ? "decompression" : "read")
+        LOG(NONE, WARNING) << "thinCompressStream " << (isReadable ? "decompression" : "read")
                            << " failure";
         // The next one would refer to what has been lost.
         resetCompression();
@@ -203,6 +212,7 @@ void ThinProtocol::onCompressReset(WireProtocolReader payload) {
         return;
     const std::lock_guard lock(m_sendMutex);
     m_codec = *wanted == 1 ? std::make_unique<nspw::StreamZlib>() : nullptr;
+    m_awaitsNewStream = false;
 }
 
 void ThinProtocol::onChannelData(WireProtocolReader payload) {

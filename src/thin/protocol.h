@@ -100,6 +100,7 @@ private:
     std::recursive_mutex m_sendMutex;
     bool m_isCompressionEnabled = false;
     std::unique_ptr<nspw::StreamZlib> m_codec;  // none: the peer doesn't want it
+    bool m_awaitsNewStream = false;             // the peer's, after a reset of ours
 
     std::mutex m_atomMutex;
     std::array<std::string, 256> m_atoms;

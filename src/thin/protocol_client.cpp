@@ -94,7 +94,9 @@ bool ThinProtocolClient::processMessage(const ThinProtocolMessage& message) {
     if (!handled && message.flags != 0) {
         LOG(NONE, ERROR) << "Unhandled Protocol Message: " << message.type << "["
                          << message.typeName() << "]";
-        sendResponse(message.flags, notHandled);
+        // An answer to an answer would get one, too, and so on for ever.
+        if (message.type != thinResponse)
+            sendResponse(message.flags, notHandled);
     }
     return handled;
 }

@@ -23,7 +23,7 @@ protected:
             });
     }
     void receiveEnvironment(const char* hex) {
-        EXPECT_TRUE(m_session.receive(thinControlSetEnvironment, fromHex(hex)));
+        EXPECT_TRUE(m_session.receive(thinControlSetEnvironment, fromSpacedHex(hex)));
     }
 
     TestSession m_session;
@@ -109,6 +109,10 @@ TEST_F(ThinProtocolClientTest, refusesRequestsThatNobodyHandles) {
     EXPECT_EQ(m_session.takeSentHex(), "04 02 01 05 01 28");
     EXPECT_THAT(log.texts(), ElementsAre("Unhandled Protocol Message: 4660[unknown]"));
 
+    // An answer isn't answered: the peer may do the same.
+    EXPECT_FALSE(m_session.receive(thinResponse, "", 5));
+    EXPECT_EQ(m_session.takeSent(), "");
+
     m_session.messageReceived.connect(
         &m_slots, [](const ThinProtocolMessage&, bool* handled) { *handled = true; });
     EXPECT_TRUE(m_session.receive(0x1234, "", 5));
@@ -127,14 +131,14 @@ TEST_F(ThinProtocolClientTest, deliversWhatOnlyAClientGets) {
         &m_slots, [&](const std::string& name, uint32_t code, bool flag, const std::string& data) {
             calls.push_back(name + " " + std::to_string(code) + (flag ? " yes " : " no ") + data);
         });
-    m_session.receive(thinControlSetAtom, fromHex("07 01 41"));
+    m_session.receive(thinControlSetAtom, fromSpacedHex("07 01 41"));
     for (const auto& [type, hex] : {std::pair(thinClipboardGetContents, "01 66"),
                                     std::pair(thinClipboardGetContents, "02 66"),
                                     std::pair(thinClipboardSetContents, "01 66 01 64"),
                                     std::pair(thinClipboardSetContents, "01 66"),
                                     std::pair(thinServerResourceResponse, "07 82 2C 05 01 64"),
                                     std::pair(thinServerResourceResponse, "07 82 2C 05")})
-        EXPECT_TRUE(m_session.receive(type, fromHex(hex), 5)) << hex;
+        EXPECT_TRUE(m_session.receive(type, fromSpacedHex(hex), 5)) << hex;
     EXPECT_THAT(calls, ElementsAre("get f", "set f d", "A 300 yes d"));
     EXPECT_EQ(m_session.takeSent(), "");
 }

@@ -88,7 +88,7 @@ TEST_F(ThinProtocolTest, packsLargeMessagesInOneStream) {
     Peer peer;
     m_session.sendMessage(thinChatSimple, large);
     const std::string first = m_session.takeSent();
-    EXPECT_THAT(toHex(first), testing::MatchesRegex("02 03 .. 68 .. 78 9C .*"));
+    EXPECT_THAT(spacedHex(first), testing::MatchesRegex("02 03 .. 68 .. 78 9C .*"));
     EXPECT_THAT(peer.read(first), ElementsAre(large));
 
     // Repeats what the first one said, so it is shorter, and can't be read without it.
@@ -174,6 +174,42 @@ TEST_F(ThinProtocolTest, startsAgainAfterALostMessage) {
     }
 }
 
+// Both talk all the time, so there is always something on its way when one begins anew.
+TEST(ThinProtocol, needsOneResetForALostMessage) {
+    const tavlo::Capture log(tavlo::Category::NONE, tavlo::Level::WARNING);
+    TestSession ends[2];
+    std::string underway[2], received;
+    signals::has_slots slots;
+    for (TestSession& end : ends) {
+        end.setCompressionEnabled(true);
+        end.start();
+        end.messageReceived.connect(&slots, [&](const ThinProtocolMessage& message) {
+            received += message.payload.back();
+        });
+    }
+    for (char round = 'a'; round <= 'z'; ++round) {
+        for (int i = 0; i < 2; ++i) {
+            for (const char letter : {'x', 'y'})
+                ends[i].sendMessage(thinChatSimple, std::string(200, letter) + round);
+            std::string_view bytes = underway[i];
+            ThinProtocolMessage message;
+            while (deframe(bytes, message) == Deframed::Complete)
+                ends[1 - i].processMessage(message);
+        }
+        if (round == 'm')
+            ends[0].receive(thinCompressStream, "\3\3x");
+        for (int i = 0; i < 2; ++i)
+            underway[i] = ends[i].takeSent();
+    }
+    // Two were on their way.
+    EXPECT_THAT(received, testing::HasSubstr("kkkkllllmmnnnn"));
+    EXPECT_THAT(received, testing::EndsWith("xxxxyyyy"));
+    EXPECT_THAT(log.texts(), ElementsAre("Malformed protocol message: readBytes",
+                                         "thinCompressStream read failure",
+                                         "thinCompressStream from before the reset",
+                                         "thinCompressStream from before the reset"));
+}
+
 TEST_F(ThinProtocolTest, measuresTheWayToThePeer) {
     std::vector<int64_t> latencies;
     m_session.pongReceived.connect(&m_slots, [&](int64_t ms) { latencies.push_back(ms); });
@@ -199,20 +235,20 @@ TEST_F(ThinProtocolTest, knowsWhatThePeerAbbreviates) {
         &m_slots, [&](const std::string& name, uint8_t flag, const std::string& data) {
             received.push_back(name + " " + std::to_string(flag) + " " + data);
         });
-    EXPECT_TRUE(m_session.receive(thinControlSetAtom, fromHex("FF 03 41 42 43")));
-    EXPECT_TRUE(m_session.receive(thinControlSetAtom, fromHex("FF 09 41")));
+    EXPECT_TRUE(m_session.receive(thinControlSetAtom, fromSpacedHex("FF 03 41 42 43")));
+    EXPECT_TRUE(m_session.receive(thinControlSetAtom, fromSpacedHex("FF 09 41")));
     EXPECT_EQ(m_session.atomString(255), "ABC");
 
-    EXPECT_TRUE(m_session.receive(thinChannelData, fromHex("FF 02 01 58")));
-    EXPECT_TRUE(m_session.receive(thinChannelData, fromHex("FF 00 01 58")));
-    EXPECT_TRUE(m_session.receive(thinChannelData, fromHex("FF 02")));
+    EXPECT_TRUE(m_session.receive(thinChannelData, fromSpacedHex("FF 02 01 58")));
+    EXPECT_TRUE(m_session.receive(thinChannelData, fromSpacedHex("FF 00 01 58")));
+    EXPECT_TRUE(m_session.receive(thinChannelData, fromSpacedHex("FF 02")));
     EXPECT_THAT(received, ElementsAre("ABC 2 X"));
 }
 
 TEST_F(ThinProtocolTest, hearsThatThePeerQuits) {
     EXPECT_EQ(m_session.quitDeadline(), 0);
     const int64_t now = clocks::monotonicSeconds();
-    m_session.receive(thinControlQuitPending, fromHex("87 68"));  // 1000 s
+    m_session.receive(thinControlQuitPending, fromSpacedHex("87 68"));  // 1000 s
     EXPECT_GE(m_session.quitDeadline(), now + 300);
     EXPECT_LT(m_session.quitDeadline(), now + 600);
 

@@ -55,7 +55,19 @@ std::optional<std::string> StreamZlib::compress(std::string_view text) {
 }
 
 std::optional<std::string> StreamZlib::decompress(std::string_view packed, size_t limit) {
-    return run(inflate, m_inflate, packed, limit);
+    auto text = run(inflate, m_inflate, packed, limit);
+    if (!text && isBeginning(packed)) {
+        inflateReset(&m_inflate);
+        text = run(inflate, m_inflate, packed, limit);
+    }
+    return text;
+}
+
+bool StreamZlib::isBeginning(std::string_view packed) {
+    if (packed.size() < 2)
+        return false;
+    const auto method = uint8_t(packed[0]), flags = uint8_t(packed[1]);
+    return (method & 0x0F) == Z_DEFLATED && (method << 8 | flags) % 31 == 0;
 }
 
 }  // namespace nspw

@@ -20,8 +20,12 @@ public:
 
     // None when it fails. The stream is of no use then.
     std::optional<std::string> compress(std::string_view text);
-    // Also fails when the text would be of `limit` bytes or more.
+    // Also fails when the text would be of `limit` bytes or more. Takes the beginning of another
+    // stream at any time.
     std::optional<std::string> decompress(std::string_view packed, size_t limit);
+
+    // Whether it looks like the beginning of a stream.
+    static bool isBeginning(std::string_view packed);
 
 private:
     z_stream m_deflate{};

@@ -10,7 +10,7 @@ struct Translations {
 };
 
 Translations& translations() {
-    static Translations all;
+    static auto& all = *new Translations;
     return all;
 }
 

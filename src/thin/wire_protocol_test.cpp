@@ -25,7 +25,7 @@ TEST(WireProtocol, writesAndReadsVariableInts) {
         WireProtocolWriter out;
         out.writeVariableInt(value);
         const std::string bytes = out.takeBytes();
-        EXPECT_EQ(toHex(bytes), hex);
+        EXPECT_EQ(spacedHex(bytes), hex);
 
         WireProtocolReader in(bytes);
         EXPECT_EQ(in.readVariableInt(), value);
@@ -53,7 +53,7 @@ TEST(WireProtocol, tellsWhyAFieldCantBeRead) {
     };
     for (const auto& [hex, read, line] : cases) {
         const tavlo::Capture log(tavlo::Category::NONE);
-        const std::string bytes = fromHex(hex);
+        const std::string bytes = fromSpacedHex(hex);
         WireProtocolReader in(bytes);
         EXPECT_FALSE(read(in));
         EXPECT_THAT(log.texts(), ElementsAre(line)) << hex;

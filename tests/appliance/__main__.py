@@ -13,15 +13,18 @@ A test runs it with --json and gets each event as a JSON object on a line of its
     {"event": "upgrade", "connection": 1, "host": "localhost", "company": ""}
     {"event": "thinHarlenUnharl", "connection": 1, "request": 0, "compressed": false, "reason": ""}
 
-An event is named after the message that arrives. The others are the first three above, "closed",
-"complaint" (the agent broke the protocol: tests should fail) and "error" (a command was wrong).
+An event is named after the message that arrives, or the path of a web request. The others are the
+first three above, "closed", "complaint" (the agent broke the protocol: tests should fail), "error"
+(a command was wrong) and "done" (with a command).
 Commands may be JSON too. They are for the newest connection, unless "connection" names another:
 
     {"send": "thinHarlenUnharl", "reason": "retired"}
-    {"on": "thinHarlenAuthenticate", "do": [{"stall": true}]}
-    {"on": "upgrade", "do": [{"answer": 503}]}
+    {"do": ["send thinHarlenRequestStatsUpdate", "close"], "connection": 1}
+    {"on": "upgrade", "do": ["answer 503"]}
+    {"once": "thinHarlenAuthenticate", "do": ["send thinHarlenAuthenticateFailure reason=no"]}
 
-"on" says what to do whenever an event happens, in place of what was done before.
+What stands together in a "do" leaves in one write. "on" says what to do whenever an event happens,
+in place of what was done before; "once" only the next time, or the time after an earlier "once".
 """
 
 import argparse
@@ -38,12 +41,13 @@ import certificates
 from connection import Connection
 from messages import MESSAGES
 from script import Script
+from session import Session
 from words import tell
 
 
 def describe_commands():
-    actions = "\n".join(f"  {name:8}{' '.join(getattr(Connection, name).__doc__.split())}"
-                        for name in Connection.ACTIONS)
+    actions = "\n".join(f"  {name:8}{' '.join(getattr(doer, name).__doc__.split())}"
+                        for doer in (Connection, Session) for name in doer.ACTIONS)
     messages = "\n".join(" ".join(("  " + message.name, *message.fields)) for message in MESSAGES)
     return (f"actions:\n{actions}\n\nmessages of both sides and their fields "
             f"(records.py lists those of configuration and statistics):\n{messages}")
@@ -85,12 +89,17 @@ async def run(options, folder):
     report({"event": "listening", "port": server.sockets[0].getsockname()[1],
             "authority": str(folder / "authority.pem")})
 
+    def command(line):
+        script.command(line)
+        if options.json:
+            report({"event": "done"})
+
     ended = asyncio.Event()
     loop = asyncio.get_running_loop()
     for number in signal.SIGINT, signal.SIGTERM:
         loop.add_signal_handler(number, ended.set)
     threading.Thread(target=read_commands, daemon=True, args=(
-        loop, script.command, ended.set if options.json else lambda: None)).start()
+        loop, command, ended.set if options.json else lambda: None)).start()
     await ended.wait()
 
 

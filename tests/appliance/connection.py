@@ -1,4 +1,4 @@
-"""One agent on the line: the request to speak the thin protocol, then its messages."""
+"""One agent on the line: its HTTP request, and what agent and appliance speak after that."""
 
 import asyncio
 import re
@@ -6,45 +6,55 @@ import socket
 import struct
 from http import HTTPStatus
 
-from frames import COMPRESS_RESET, COMPRESSED, Codec, Frame, Malformed
-from messages import BY_NAME, BY_TYPE
+from frames import Malformed
+from session import Session
 
+PAGE = re.compile(
+    r"[A-Z]+ (?P<path>/[^\s?]*)\S* HTTP/1\.[01]\r\n"
+    r"(?P<headers>(?:[^\r\n]+\r\n)*)"
+    r"\r\n")
 UPGRADE = re.compile(
     r"GET /ns HTTP/1\.1\r\n"
     r"Connection: upgrade\r\n"
     r"host: (?P<host>[^\r\n]+)\r\n"
-    r"Upgrade: (?P<protocol>tolvane support desk harlen client full thin)\r\n"
+    r"Upgrade: (?P<protocol>[^\r\n]+)\r\n"
     r"(?:X-Ns-Company: (?P<company>[^\r\n]+)\r\n)?"
     r"\r\n")
+
+# Who takes over after an upgrade, by the name of the protocol.
+PROTOCOLS = {"tolvane support desk harlen client full thin": Session}
 
 
 class Connection:
     """Reports what the agent does, and does what it is told.
 
     An action is an object that names one of ACTIONS with its argument, and further arguments:
-    {"send": "thinHarlenUnharl", "reason": "retired"}.
+    {"send": "thinHarlenUnharl", "reason": "retired"}. What is spoken after the upgrade has actions
+    of its own.
     """
 
-    ACTIONS = "answer", "send", "echo", "raw", "stall", "resume", "close", "cut"
+    ACTIONS = "answer", "raw", "stall", "resume", "close", "cut"
 
     def __init__(self, reader, writer, happened):
         self._reader = reader
         self._writer = writer
         self._happened = happened
-        self._protocol = ""
-        self._codec = None
-        self._last = {}
+        self._headers = ""  # for the answer to the agent's request
+        self._session = None
+        self._unsent = b""
         self._awake = asyncio.Event()
         self._awake.set()
 
     async def serve(self):
         try:
-            await self._serve_request()
-            while not self._writer.is_closing():
-                frame = await Frame.receive(self._reader)
+            self._receive_request((await self._reader.readuntil(b"\r\n\r\n")).decode("latin-1"))
+            while self._session and not self._writer.is_closing():
+                message = await self._session.read(self._reader)
                 await self._awake.wait()
-                self._receive(frame)
+                self._session.receive(message)
                 await self._writer.drain()
+            if not self._writer.is_closing():
+                await self._reader.read()  # A web request: its answer ends the connection.
         except Malformed as error:
             self._happened("complaint", text=f"{error}; closing the connection")
         except (asyncio.IncompleteReadError, asyncio.LimitOverrunError, OSError):
@@ -54,39 +64,34 @@ class Connection:
         finally:
             self._writer.close()
 
-    def perform(self, action):
-        arguments = dict(action)
-        for name in self.ACTIONS:
-            if name in arguments:
-                return getattr(self, name)(arguments.pop(name), **arguments)
-        raise ValueError(f"{action} names none of {', '.join(self.ACTIONS)}")
+    def perform(self, actions):
+        """All that they say leaves in one write."""
+        try:
+            for action in actions:
+                self._perform(**action)
+        finally:
+            self._flush()
+
+    def _perform(self, **action):
+        doers = {name: doer for doer in (self, self._session) if doer for name in doer.ACTIONS}
+        for name in doers:
+            if name in action:
+                return getattr(doers[name], name)(action.pop(name), **action)
+        raise ValueError(f"{action} names none of {', '.join(doers)}")
 
     def answer(self, status):
         """Answers the agent's HTTP request. Any status but 101 ends the connection."""
         status = HTTPStatus(int(status))
-        headers = "Connection: close\r\nContent-Length: 0\r\n"
+        self._say(f"HTTP/1.1 {status} {status.phrase}\r\n".encode())
         if status == HTTPStatus.SWITCHING_PROTOCOLS:
-            headers = f"Connection: upgrade\r\nUpgrade: {self._protocol}\r\n"
-        self._writer.write(f"HTTP/1.1 {status} {status.phrase}\r\n{headers}\r\n".encode())
-        if status != HTTPStatus.SWITCHING_PROTOCOLS:
-            self._writer.close()
-
-    def send(self, message, /, request=0, **fields):
-        """Sends a message, without the fields left out at its end. With request=NUMBER it asks
-        for an answer."""
-        frame = BY_NAME[message].pack(fields, int(request))
-        if self._codec and len(frame.payload) > 100 and frame.type != COMPRESS_RESET:
-            frame = self._codec.wrap(frame)
-        self._writer.write(frame.pack())
-        self._follow_reset(frame)
-
-    def echo(self, message):
-        """Sends a message with the fields of the one that came last."""
-        self.send(message, **self._last)
+            self._say(f"Connection: upgrade\r\n{self._headers}\r\n".encode())
+        else:
+            self._say(f"Connection: close\r\nContent-Length: 0\r\n{self._headers}\r\n".encode())
+            self.close()
 
     def raw(self, digits):
         """Sends any bytes, given as hexadecimal digits."""
-        self._writer.write(bytes.fromhex(digits))
+        self._say(bytes.fromhex(digits))
 
     def stall(self, _):
         """Stops reading."""
@@ -96,53 +101,37 @@ class Connection:
         """Goes on reading."""
         self._awake.set()
 
-    def close(self, _):
+    def close(self, _=None):
         """Ends the connection in good order."""
+        self._flush()
         self._writer.close()
         self.resume()
 
     def cut(self, _):
         """Breaks the connection, as a router would that has forgotten it."""
+        self._flush()
         line = self._writer.get_extra_info("socket")
         line.setsockopt(socket.SOL_SOCKET, socket.SO_LINGER, struct.pack("ii", 1, 0))
         self._writer.transport.abort()
         self.resume()
 
-    async def _serve_request(self):
-        head = (await self._reader.readuntil(b"\r\n\r\n")).decode("latin-1")
-        upgrade = UPGRADE.fullmatch(head)
-        if not upgrade:
-            # Web requests, and the connection that upgrades come over, will branch off here.
+    def _say(self, data):
+        self._unsent += data
+
+    def _flush(self):
+        if self._unsent:
+            self._writer.write(self._unsent)
+        self._unsent = b""
+
+    def _receive_request(self, head):
+        upgrade, page = UPGRADE.fullmatch(head), PAGE.fullmatch(head)
+        if upgrade and upgrade["protocol"] in PROTOCOLS:
+            self._session = PROTOCOLS[upgrade["protocol"]](self._say, self._happened)
+            self._headers = f"Upgrade: {upgrade['protocol']}\r\n"
+            self._happened("upgrade", host=upgrade["host"], company=upgrade["company"] or "")
+            return
+        if page:
+            self._headers = "".join(re.findall("X-Request-Id: .*\n", page["headers"]))
+        if not page or not self._happened(page["path"]):
             self.answer(HTTPStatus.NOT_FOUND)
             raise Malformed(f"unknown request {head!r}")
-        self._protocol = upgrade["protocol"]
-        self._happened("upgrade", host=upgrade["host"], company=upgrade["company"] or "")
-
-    def _receive(self, frame):
-        compressed = frame.type == COMPRESSED
-        try:
-            if compressed:
-                frame = self._unwrap(frame)
-            message = BY_TYPE.get(frame.type)
-            if not message or not message.does:
-                raise Malformed(f"agents don't send messages of type {frame.type:#x}")
-            self._last = message.unpack(frame)
-        except Malformed as error:
-            self._happened("complaint", text=str(error))
-            return
-        self._follow_reset(frame)
-        self._happened(message.name, request=frame.request, compressed=compressed, **self._last)
-
-    def _unwrap(self, frame):
-        if not self._codec:
-            raise Malformed("a compressed message while compression is off")
-        try:
-            return self._codec.unwrap(frame)
-        except Malformed:
-            self.send("thinCompressReset", codec=1)
-            raise
-
-    def _follow_reset(self, frame):
-        """A reset starts both directions afresh, whoever sends it."""
-        if frame.type == COMPRESS_RESET:
-            self._codec = Codec() if frame.payload == b"\1" else None

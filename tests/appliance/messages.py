@@ -118,7 +118,11 @@ MESSAGES = (
              key=string(SECRET), quietMode=BYTE, startInformation=string(SECRET)),
     _message(0x110006B, "thinHarlenRequestStatsUpdate"),
     _message(0x110006C, "thinHarlenConfigUpdate", configuration=string(CONFIGURATION)),
-    # Upgrades (thinVersioningBeginUpgrade), jobs and wake-ups will have their lines here.
+    _message(0x110006E, "thinHarlenBroadcastWakeup",
+             addresses=string(TEXT), password=string(SECRET)),
+    _message(0x110006F, "thinHarlenDeliverEndpointJob", job=JSON),
+
+    _message(0x1200065, "thinVersioningBeginUpgrade", protocol=string(TEXT), reset=FLAG),
 
     _message(0x1300065, "thinAccountDiscovery", jobId=string(TEXT)),
     _message(0x1300066, "thinAccountDiscoveryAccount", "has found an account",

@@ -73,6 +73,8 @@ def record(table):
                 for key, value in read_pairs(data).items()}
 
     def write(values):
+        if isinstance(values, str):  # the text itself, which may also be nonsense
+            return values.encode()
         return write_pairs({keys[name][0]: keys[name][1].write(value)
                             for name, value in values.items()})
 

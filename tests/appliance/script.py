@@ -1,15 +1,20 @@
 """What the appliance does, and when."""
 
 import json
+import re
 import shlex
+from collections import defaultdict, deque
 from functools import partial
 from itertools import count
 
 from connection import Connection
 
+FIELD = re.compile(r"\w+=")
+
 # What it does of itself when one of these things happens.
 MANNERS = {
     "upgrade": [{"answer": 101}],
+    "/np": [{"answer": 204}],
     "thinControlPing": [{"echo": "thinControlPong"}],
     "thinHarlenAuthenticate": [
         {"send": "thinHarlenAuthenticateSuccess", "key": "", "updateToken": "update-token"},
@@ -25,20 +30,25 @@ MANNERS = {
 
 def parse(line):
     """Reads a command: a JSON object, or the same in words: send thinControlQuit reason=bye"""
+    if isinstance(line, dict):
+        return line
     if line.startswith("{"):
         return json.loads(line)
     action, *words = shlex.split(line)
-    argument = words.pop(0) if words and "=" not in words[0] else None
-    fields = dict(word.split("=", 1) for word in words)
-    return {action: argument} | {
-        name: json.loads(value) if value[:1] in ("{", "[") else value
-        for name, value in fields.items()}
+    argument = words.pop(0) if words and not FIELD.match(words[0]) else None
+    return {action: _parse_value(argument)} | {
+        name: _parse_value(value) for name, value in (word.split("=", 1) for word in words)}
+
+
+def _parse_value(word):
+    return json.loads(word) if word and word[0] in "{[" else word
 
 
 class Script:
     def __init__(self, report):
         self._report = report
         self._manners = dict(MANNERS)
+        self._once = defaultdict(deque)  # what comes before them, each for one time
         self._connections = {}
         self._numbers = count(1)
 
@@ -55,27 +65,34 @@ class Script:
 
     def command(self, line):
         """Does what the line says now, on the newest connection unless it names another, or
-        keeps it for later: {"on": EVENT, "do": [ACTION, ...]}"""
+        keeps it for later."""
         try:
             command = parse(line)
+            actions = [parse(action) for action in command.get("do", [command])]
             if "on" in command:
-                self._manners[command["on"]] = command["do"]
+                self._manners[command["on"]] = actions
+            elif "once" in command:
+                self._once[command["once"]].append(actions)
             else:
-                number = int(command.pop("connection", max(self._connections, default=0)))
-                self._perform(number, command)
+                number = command.pop("connection", max(self._connections, default=0))
+                self._perform(int(number), actions)
         except (ValueError, LookupError) as error:
             self._report({"event": "error", "text": f"{line.strip()}: {error!r}"})
 
     def _happened(self, number, event, **details):
+        """Whether it knows what to do then."""
         self._report({"event": event, "connection": number} | details)
-        for action in self._manners.get(event, ()):
-            self._perform(number, action)
+        once = self._once[event]
+        actions = once.popleft() if once else self._manners.get(event)
+        if actions:
+            self._perform(number, actions)
+        return actions is not None
 
-    def _perform(self, number, action):
+    def _perform(self, number, actions):
         if number not in self._connections:
-            self._report({"event": "error", "text": f"{action}: there is no such connection"})
+            self._report({"event": "error", "text": f"{actions}: there is no such connection"})
             return
         try:
-            self._connections[number].perform(action)
+            self._connections[number].perform(actions)
         except Exception as error:  # A slip in a command is no reason to end the appliance.
-            self._report({"event": "error", "text": f"{action}: {error!r}"})
+            self._report({"event": "error", "text": f"{actions}: {error!r}"})

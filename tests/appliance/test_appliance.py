@@ -41,12 +41,12 @@ class Appliance(unittest.TestCase):
     def tell(self, command):
         print(json.dumps(command), file=self.process.stdin, flush=True)
 
-    def connect(self):
+    def connect(self, request=UPGRADE):
         trust = ssl.create_default_context(cafile=self.listening["authority"])
         line = socket.create_connection(("127.0.0.1", self.listening["port"]), timeout=60)
         agent = trust.wrap_socket(line, server_hostname="localhost")
         self.addCleanup(agent.close)
-        agent.sendall(UPGRADE)
+        agent.sendall(request)
         return agent
 
     def log_in(self):
@@ -95,6 +95,19 @@ class Appliance(unittest.TestCase):
             line.settimeout(60)
             while line.recv(100):
                 pass
+        self.event("closed")
+
+    def test_says_at_once_what_belongs_together(self):
+        self.tell({"once": "thinControlPing", "do": ["send thinHarlenUnharl reason=''"]})
+        self.tell({"once": "thinControlPing", "do": ["repeat", "send thinControlPong time=1"]})
+        agent = self.log_in()
+        for answer in (UNHARL, UNHARL + bytes.fromhex("02 0C 08 01 00 00 00 00 00 00 00"), PONG):
+            agent.sendall(PING)
+            self.assertEqual(agent.recv(1000), answer)
+
+    def test_answers_web_requests(self):
+        agent = self.connect(b"HEAD /np HTTP/1.1\r\nhost: localhost\r\nX-Request-Id: 7\r\n\r\n")
+        self.assertIn(b"\r\nX-Request-Id: 7\r\n", self.read_head(agent))
         self.event("closed")
 
     def test_refuses(self):

@@ -16,5 +16,7 @@ SENTENCES = {
 def tell(event):
     if sentence := SENTENCES.get(event["event"]):
         return sentence.format(**event)
+    if event["event"].startswith("/"):
+        return f"Agent {event['connection']} asks for {event['event']}"
     message = BY_NAME[event["event"]]
     return f"Agent {event['connection']} {message.does}{say_fields(event, message.fields)}"

@@ -52,7 +52,7 @@ void DnsServer::serveAll() {
         char question[2048];
         std::string host;
         uint16_t port;
-        const int size = m_socket.readUDP(question, sizeof question, host, port, true);
+        const int size = m_socket.readUDP(question, sizeof question, host, port);
         m_serve(std::string(question, size_t(size)), [&](const std::string& datagram) {
             m_socket.writeUDP(host, port, datagram, CUDPSocket::Blocking);
         });

@@ -4,9 +4,7 @@
 
 #include <random>
 
-#include "agent/archive/harlen_client_archiver.h"
-#include "agent/archive/harlen_client_config_archiver.h"
-#include "agent/archive/harlen_client_deploy_time_info_archiver.h"
+#include "agent/archive/archivers.h"
 #include "log/testing.h"
 #include "wire/testing.h"
 

@@ -3,7 +3,7 @@
 #include <stdexcept>
 #include <string_view>
 
-#include "agent/archive/harlen_client_archiver.h"
+#include "agent/archive/archivers.h"
 #include "log/log.h"
 
 namespace harlen {
