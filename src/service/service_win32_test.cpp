@@ -25,7 +25,7 @@ namespace {
 
 // --- This program as the service. Events tell how it is to end.
 
-enum End : uint32_t { Failure = 1, Exception, Restart, HangStopped };
+constexpr uint32_t Failure = 1, Exception = 2, Restart = 3, HangStopped = 4;
 
 void write(const std::string& line) {
     std::ofstream(getenv("HARLEN_HOST_ROOT") + std::string("heard"), std::ios::app) << line + "\n";
@@ -89,7 +89,9 @@ protected:
         text << std::ifstream(m_machine.path() + "heard").rdbuf();
         return text.str();
     }
-    static void ask(End end) { host::controlService("agent", ServiceControl::FirstOfUsers + end); }
+    static void ask(uint32_t end) {
+        host::controlService("agent", ServiceControl::FirstOfUsers + end);
+    }
 
     host::TestHost m_machine;
     pid_t m_supervisor;
@@ -121,7 +123,7 @@ TEST_F(ServiceWin32, startsAgainWhenItsBodyFails) {
     ASSERT_TRUE(m_agent.Install("Agent", "", "", {"--service"}, 0s));
     m_agent.SetRestart(10ms);
     m_agent.Start();
-    for (const End end : {Failure, Exception}) {
+    for (const uint32_t end : {Failure, Exception}) {
         ASSERT_TRUE(hears("run\n"));
         ask(end);
         EXPECT_TRUE(hears("event 128 " + std::to_string(end) + "\nrun\n"));
