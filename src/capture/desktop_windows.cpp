@@ -3,7 +3,7 @@
 #include "capture/desktop.h"
 #include "host/files.h"
 #include "platform/environment.h"
-#include "platform/process_list.h"
+#include "platform/shexec.h"
 #include "text/strings.h"
 #include "text/utf.h"
 

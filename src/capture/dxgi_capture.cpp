@@ -9,7 +9,7 @@
 #include "config/registry_config_db.h"
 #include "log/log.h"
 #include "platform/environment.h"
-#include "platform/environment_user.h"
+#include "platform/environment.h"
 
 namespace nspw {
 

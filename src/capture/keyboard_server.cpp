@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "log/log.h"
-#include "platform/environment_user.h"
+#include "platform/environment.h"
 #include "runtime/thread.h"
 
 namespace nspw {

@@ -1,4 +1,4 @@
-#include "security/secure_key.h"
+#include "security/storable_secure_buffer.h"
 
 #include <gtest/gtest.h>
 #include <sys/wait.h>
@@ -10,64 +10,63 @@
 #include "host/testing.h"
 
 using namespace std::string_literals;
-using security::SecureBuffer;
+using Secret = security::SecureBuffer;
 
 namespace {
 
-SecureBuffer bufferOf(std::string_view text, char level) {
-    return SecureBuffer(text.data(), text.size(), level);
+Secret bufferOf(std::string_view text, char level) {
+    return Secret(text.data(), text.size(), level);
 }
 
-std::string textOf(const SecureBuffer& buffer) {
+std::string textOf(const Secret& buffer) {
     const auto clear = buffer.data();
     return {clear.begin(), clear.end()};
 }
 
 std::string errorOf(std::string_view text) {
     try {
-        return "read: " + textOf(SecureBuffer::importText(text));
+        return "read: " + textOf(Secret::importText(text));
     } catch (const std::exception& e) {
         return e.what();
     }
 }
 
-class SecureKey : public testing::Test {
+class StorableSecureBuffer : public testing::Test {
     host::TestHost m_machine;
 };
 
-TEST_F(SecureKey, everyLevelKeepsItsContent) {
+TEST_F(StorableSecureBuffer, everyLevelKeepsItsContent) {
     for (const char level : {'n', '\0', 'p', 's', 'u'}) {
         for (const size_t length : {0, 1, 16, 300}) {
-            SecureBuffer buffer = bufferOf(std::string(length, 'a'), level);
-            EXPECT_EQ(buffer.size(), length);
-            buffer.append("b\0c", 3);
             const std::string whole = std::string(length, 'a') + "b\0c"s;
+            const Secret buffer = bufferOf(whole, level);
+            EXPECT_EQ(buffer.size(), whole.size());
             EXPECT_EQ(textOf(buffer), whole);
 
             const std::string text = buffer.exportText();
             EXPECT_EQ(text[0], level);
             EXPECT_EQ(text.find("aaa"), level == 'n' && length > 1 ? 1 : text.npos);
-            const SecureBuffer read = SecureBuffer::importText(text);
+            const Secret read = Secret::importText(text);
             EXPECT_EQ(read.protectionLevel(), level);
             EXPECT_EQ(textOf(read), whole);
         }
     }
 }
 
-TEST_F(SecureKey, textHasItsForm) {
+TEST_F(StorableSecureBuffer, textHasItsForm) {
     EXPECT_EQ(bufferOf("abc", 'n').exportText(), "nabc");
     const std::string text = bufferOf("abc", 'p').exportText();
     EXPECT_EQ(text.substr(0, 21), "p3ciW7=?210bp\0\0\0\3\0\0\0\x10"s);
     EXPECT_EQ(text.size(), 21u + 16);
 
-    const SecureBuffer none = SecureBuffer::importText("", 'u');
+    const Secret none = Secret::importText("", 'u');
     EXPECT_TRUE(none.empty());
     EXPECT_EQ(none.protectionLevel(), 'u');
     EXPECT_THROW(bufferOf("abc", 'x').exportText(), std::logic_error);
 }
 
 // A settings value that a process wrote is read after its end.
-TEST_F(SecureKey, anotherProcessReadsWhatTheMachineProtects) {
+TEST_F(StorableSecureBuffer, anotherProcessReadsWhatTheMachineProtects) {
     int channel[2];
     ASSERT_EQ(pipe(channel), 0);
     const pid_t writer = fork();
@@ -83,21 +82,20 @@ TEST_F(SecureKey, anotherProcessReadsWhatTheMachineProtects) {
     EXPECT_EQ(errorOf(text), "read: secret");
 }
 
-TEST_F(SecureKey, damageIsNoticed) {
+TEST_F(StorableSecureBuffer, damageIsNoticed) {
     for (const char level : {'s', 'u'}) {
         const std::string text = bufferOf("secret", level).exportText();
         for (size_t i = 0; i < text.size(); ++i) {
             std::string damaged = text;
             damaged[i] ^= 1;
-            EXPECT_THROW(textOf(SecureBuffer::importText(damaged)), std::exception) << i;
-            EXPECT_THROW(SecureBuffer::importText(text.substr(0, std::max<size_t>(i, 1))),
-                         std::exception)
+            EXPECT_THROW(textOf(Secret::importText(damaged)), std::exception) << i;
+            EXPECT_THROW(Secret::importText(text.substr(0, std::max<size_t>(i, 1))), std::exception)
                 << i;
         }
     }
 }
 
-TEST_F(SecureKey, errorsSayWhatIsWrong) {
+TEST_F(StorableSecureBuffer, errorsSayWhatIsWrong) {
     const std::string head = "p3ciW7=?210bp";
     const struct {
         std::string text, error;

@@ -6,7 +6,16 @@
 
 #include "crypto/hash.h"
 
-// OpenSSL's own object for an algorithm. For the other files of src/crypto only.
+// What the files of src/crypto share when they call OpenSSL. For others there is host/openssl.h.
+
+namespace crypto::util {
+
+// For a call that has failed: logs why, empties the thread's error queue and throws
+// std::runtime_error with the message and the latest reason.
+[[noreturn]] void throwOpenSSLErrors(std::string message);
+
+}  // namespace crypto::util
+
 namespace crypto::hash {
 
 const EVP_MD* evpDigestFor(Algorithm algorithm);  // null for an unknown one
