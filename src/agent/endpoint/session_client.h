@@ -1,12 +1,13 @@
 #pragma once
 
-#include <cstdint>
 #include <mutex>
 #include <string>
 
 #include "agent/common/settings.h"
 #include "net/fennor_connection_factory.h"
+#include "runtime/clocks.h"
 #include "runtime/signals.h"
+#include "socket/http_response.h"
 
 namespace harlen {
 
@@ -15,7 +16,8 @@ namespace harlen {
 class SessionClient {
 public:
     // Both have to outlive it.
-    SessionClient(HarlenClientSettings& settings, CFennorConnectionFactory& factory);
+    SessionClient(HarlenClientSettings& settings, CFennorConnectionFactory& factory)
+        : m_settings(settings), m_factory(factory) {}
 
     // Starts a session on request of the appliance or of a link. False when it can't, which is
     // logged. May take as long as download_wqc().
@@ -30,10 +32,13 @@ public:
     std::string download_wqc();
 
 private:
+    std::string findCachedHash();
+    std::string store(CHTTPResponse& response);
+
     HarlenClientSettings& m_settings;
     CFennorConnectionFactory& m_factory;
-    std::mutex m_mutex;
-    int64_t m_lastCheck = 0;
+    std::timed_mutex m_mutex;  // held for a whole download
+    clocks::Seconds m_lastCheck;
 };
 
 }  // namespace harlen
