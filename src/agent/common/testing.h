@@ -28,6 +28,7 @@ public:
     explicit TestAgent(const host::TestHost& machine) : m_db(machine.path() + "settings.ini") {
         m_factory.setAllowAutoProxy(false);
     }
+    virtual ~TestAgent() = default;
 
     // The next thing that it was asked. Waits for it; empty when none comes in time.
     std::string next(const host::Wait& wait = {std::chrono::minutes(1)}) {

@@ -1,0 +1,54 @@
+#include "agent/session/protocol_thread.h"
+
+#include "agent/session/testing.h"
+
+namespace {
+
+using SessionThread = harlen::SessionTest;
+
+TEST_F(SessionThread, staysWithTheApplianceThatWorks) {
+    const std::string dead = "localhost:1";
+    setSiteSetting("HOSTS", dead + "//" + m_appliance.host());
+    const auto attempt = [this](bool isAccepted) {
+        m_session.requestConnect();
+        EXPECT_EQ(m_agent.next(), "connecting");
+        if (isAccepted) {
+            EXPECT_EQ(m_agent.next(), "connected");
+            m_session.disconnect();
+        }
+        EXPECT_EQ(m_agent.next(), "disconnected");
+    };
+    attempt(false);
+    EXPECT_EQ(m_session.currentHost(), "");
+    attempt(true);
+    attempt(true);
+    EXPECT_EQ(m_session.currentHost(), m_appliance.host());
+    EXPECT_EQ(m_agent.settings().lastConnectedNode(), m_appliance.host());
+
+    m_appliance.once("thinHarlenAuthenticate", {"close"});
+    attempt(false);  // on to the dead one
+    attempt(false);
+    attempt(true);
+    m_agent.isThresholdExceeded = true;
+    attempt(true);
+    attempt(false);
+}
+
+TEST_F(SessionThread, endsAtAnyMoment) {
+    for (int i = 0; i < 20; ++i) {
+        harlen::HarlenClientProtocolThread session(m_agent);
+        session.start();
+        session.requestConnect();
+        std::this_thread::sleep_for(std::chrono::milliseconds(3 * i));
+    }
+}
+
+TEST_F(SessionThread, waitsForAnApplianceToConnectTo) {
+    setSiteSetting("HOSTS", "");
+    m_session.requestConnect();
+    EXPECT_EQ(m_agent.next({std::chrono::milliseconds(100)}), "");
+    setSiteSetting("HOSTS", m_appliance.host());
+    EXPECT_EQ(m_agent.next(), "connecting");
+}
+
+}  // namespace
