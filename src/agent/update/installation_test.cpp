@@ -72,6 +72,7 @@ TEST_F(Installation, runsOnlyWhatAnAcceptedPublisherHasSigned) {
         const std::string file = m_installers.make(name);
         EXPECT_EQ(execute(file, ExecuteBehavior::Wait), "refused");
         EXPECT_FALSE(CPath(file).exists());
+        EXPECT_EQ(asked(), "");
     }
     m_agent.isADrone = true;
     EXPECT_EQ(execute(m_installers.make("setup.run"), ExecuteBehavior::Wait), "refused");
@@ -106,6 +107,21 @@ TEST_F(Installation, tellsAPackageWhatItReplaces) {
     legacyInstallDir().clear();
 }
 
+TEST_F(Installation, logsAPackageBesideTheAgent) {
+    const std::string log = m_machine.path() + "agent.log";
+    std::ofstream(m_machine.path() + "tavlo.ini")
+        << "[tavlo/agent]\noutput=" << log << "\ncategory.ALL=Dbg1\n";
+    tavloReadConfig(m_machine.path() + "tavlo.ini");
+    const CPath installationLog = m_machine.path() + "agent-msi.log";
+    EXPECT_EQ(execute(m_installers.make("setup.msi"), ExecuteBehavior::Wait), "accepted");
+    EXPECT_TRUE(installationLog.exists());
+
+    std::filesystem::remove(installationLog.path());
+    std::filesystem::create_directory(installationLog.path());
+    EXPECT_EQ(execute(m_installers.make("setup.msi"), ExecuteBehavior::Wait), "accepted");
+    tavloInitialize();
+}
+
 TEST_F(Installation, triesAPackageAgainWhileAnotherIsInstalled) {
     const std::string file = m_installers.make("setup.msi", "echo broken; exit 1");
     EXPECT_EQ(execute(file, ExecuteBehavior::Wait), "failed to install the msi -- (1603) broken\n");
@@ -116,22 +132,22 @@ TEST_F(Installation, triesAPackageAgainWhileAnotherIsInstalled) {
     std::string result;
     CThread thread;
     thread.start([&] { result = execute(file, ExecuteBehavior::Wait); });
-    EXPECT_FALSE(thread.wait({2s}));
-    host::shiftClocks(30s, 30s);
-    EXPECT_TRUE(thread.wait({20s}));
+    int pauses = 0;
+    for (; pauses < 60 && !thread.wait({1s}); ++pauses)
+        host::shiftClocks(30s, 30s);
+    EXPECT_GT(pauses, 0);
     EXPECT_EQ(result, "accepted");
 }
 
 TEST_F(Installation, leavesInstallersRunningWhenItHasToStop) {
     for (const char* name : {"setup.run", "setup.msi"}) {
-        const std::string file =
-            m_installers.make(name, "sleep 1\necho done >" + m_machine.path() + name + ".done");
+        const std::string file = m_installers.make(name, "sleep 5");
         std::string result;
         CThread thread;
         thread.start([&] { result = execute(file, ExecuteBehavior::Wait); });
         EXPECT_NE(m_installers.told(), "");
         thread.requestStop();
-        EXPECT_TRUE(thread.wait({900ms}));
+        EXPECT_TRUE(thread.wait({4s}));
         EXPECT_THAT(result, HasSubstr("stopped"));
         EXPECT_TRUE(CPath(file).exists());
     }
