@@ -1,0 +1,32 @@
+#include "agent/update/updater_client.h"
+
+#include "platform/file.h"
+#include "text/strings.h"
+
+FennorVersion CAutoUpdaterClient::clientVersion() const {
+    return {m_settings.getValue("build_version"), m_settings.getValue("build_revision"),
+            m_settings.getValue("build_date")};
+}
+
+std::string CAutoUpdaterClient::updateToken() const {
+    return m_settings.getValue("update_token");
+}
+
+void CAutoUpdaterClient::setUpdateToken(const std::string& token) {
+    m_settings.setValue("update_token", token);
+}
+
+int64_t CAutoUpdaterClient::autoUpdateDelayTimestamp() const {
+    return stringToInt64(m_settings.getValue("autoupdate_delay_timestamp"));
+}
+
+void CAutoUpdaterClient::clearAutoUpdateState() {
+    m_settings.setValue("autoupdate_attempt_count", "");
+    m_settings.setValue("autoupdate_delay_timestamp", "");
+    for (const char* key : {"autoupdate_installer", "autoupdate_cached_installer"}) {
+        if (const std::string file = m_settings.getValue(key); !file.empty()) {
+            CFile::remove(file, true);
+            m_settings.deleteValue(key);  // last, so that a file can't stay behind unknown
+        }
+    }
+}
