@@ -4,6 +4,7 @@
 #include <exception>
 #include <stdexcept>
 
+#include "host/crash.h"
 #include "host/thread.h"
 #include "host/user.h"
 #include "log/log.h"
@@ -100,6 +101,7 @@ void CThread::start(std::string_view name, Task body) {
     m_thread = std::thread([self, name = std::string(name), body = std::move(body)]() mutable {
         currentThread = self;
         host::actForProcess();
+        host::prepareThreadForCrash();
         if (!name.empty())
             AThread::setCurrentName(name);
         runLogged(body);

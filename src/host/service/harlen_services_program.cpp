@@ -1,0 +1,157 @@
+// harlen-services
+//
+// Without arguments it runs the services of this host root, until it is asked to end by SIGTERM.
+// With a command it registers and controls them.
+
+#include <malloc.h>
+#include <unistd.h>
+
+#include <csignal>
+#include <filesystem>
+#include <iostream>
+#include <map>
+#include <system_error>
+#include <thread>
+
+#include "host/root.h"
+#include "host/service/console_watch.h"
+#include "host/service/supervisor.h"
+
+namespace {
+
+using namespace std::chrono_literals;
+using namespace host;
+using Arguments = std::vector<std::string>;
+
+constexpr auto usage =
+    "harlen-services                                    runs all services, until SIGTERM\n"
+    "harlen-services install NAME PROGRAM ARGUMENT...   registers one, to run from the next start\n"
+    "harlen-services start NAME\n"
+    "harlen-services stop NAME\n"
+    "harlen-services status NAME\n"
+    "harlen-services uninstall NAME                     stops it, too\n";
+
+int tell(ErrorCode error) {
+    if (error)
+        std::cerr << "harlen-services: " << errorText(error) << "\n";
+    return error ? 1 : 0;
+}
+
+void answerAll(Supervisor& supervisor, PipeListener& listener) {
+    while (true) {
+        auto client = listener.accept({});
+        if (!client) {  // no descriptors left
+            std::this_thread::sleep_for(1s);
+            continue;
+        }
+        try {
+            std::thread([&supervisor, pipe = *std::move(client)]() mutable {
+                supervisor.answer(std::move(pipe));
+            }).detach();
+        } catch (const std::system_error&) {  // no thread left: the client sees the end
+        }
+    }
+}
+
+int supervise() {
+    mallopt(M_ARENA_MAX, 1);  // many threads that hardly allocate
+    sigset_t ends;
+    sigemptyset(&ends);
+    sigaddset(&ends, SIGTERM);
+    sigaddset(&ends, SIGINT);
+    pthread_sigmask(SIG_BLOCK, &ends, nullptr);
+
+    // The machine's services aren't a user's to run, even where he can see them.
+    if (machineRoot() != ownRoot())
+        return tell(Error::NotAllowed);
+    auto listener = PipeListener::open(supervisorPipe, AccessRule::ownerOnly());
+    if (!listener) {
+        std::cerr << "harlen-services: is another one running?\n";
+        return tell(listener.code());
+    }
+
+    auto& supervisor = *new Supervisor;
+    std::thread(answerAll, std::ref(supervisor), std::ref(*listener)).detach();
+    supervisor.startAll();
+    std::thread([&] {
+        for (ConsoleWatch console;;)
+            supervisor.consoleConnected(console.next());
+    }).detach();
+
+    int signal;
+    sigwait(&ends, &signal);
+    supervisor.stopAll();
+    _exit(0);  // the threads go on until then
+}
+
+int install(const std::string& name, const Arguments& command) {
+    ServiceSettings settings;
+    settings.displayName = name;
+    settings.command = command;
+    // The supervisor has a working directory of its own.
+    std::string& program = settings.command.front();
+    if (program.find('/') != program.npos)
+        program = std::filesystem::absolute(program).lexically_normal();
+    settings.restartDelays = {1s, 5s, 30s};
+    settings.resetPeriod = 10min;
+    return tell(createService(name, settings));
+}
+
+ErrorCode stop(const std::string& name) {
+    if (const ErrorCode error = controlService(name, ServiceControl::Stop))
+        return error;
+    const auto status = waitForStop(name, {60s});
+    if (!status)
+        return status.code();
+    return status->state == ServiceState::Stopped ? Error::None : Error::ServiceSilent;
+}
+
+int showStatus(const std::string& name) {
+    static const std::map<ServiceState, const char*> names = {
+        {ServiceState::Stopped, "stopped"},
+        {ServiceState::StartPending, "starting"},
+        {ServiceState::StopPending, "stopping"},
+        {ServiceState::Running, "running"}};
+    const auto status = queryService(name);
+    if (!status)
+        return tell(status.code());
+    std::cout << names.at(status->state);
+    if (status->exitCode)
+        std::cout << " after a failure with exit code " << status->exitCode;
+    std::cout << "\n";
+    return 0;
+}
+
+int uninstall(const std::string& name) {
+    if (const ErrorCode error = deleteService(name))
+        return tell(error);
+    return stop(name) == Error::ServiceSilent ? tell(Error::ServiceSilent) : 0;
+}
+
+int obey(const std::string& command, const std::string& name, const Arguments& rest) {
+    if (command == "install" && !rest.empty())
+        return install(name, rest);
+    if (command == "start")
+        return tell(startService(name));
+    if (command == "stop")
+        return tell(stop(name));
+    if (command == "status")
+        return showStatus(name);
+    if (command == "uninstall")
+        return uninstall(name);
+    std::cerr << usage;
+    return 2;
+}
+
+}  // namespace
+
+int main(int count, char** arguments) {
+    signal(SIGPIPE, SIG_IGN);
+    if (count == 1)
+        return supervise();
+    if (count == 2) {
+        std::cerr << usage;
+        return 2;
+    }
+    return obey(arguments[1], arguments[2], Arguments(arguments + 3, arguments + count));
+}

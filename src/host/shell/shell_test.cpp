@@ -1,0 +1,119 @@
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <sstream>
+#include <thread>
+
+#include "host/shell/shortcuts.h"
+#include "host/shell/task.h"
+#include "host/testing.h"
+#include "host/user.h"
+
+using namespace std::literals;
+using host::Error;
+namespace fs = std::filesystem;
+
+namespace {
+
+class Shell : public testing::Test {
+protected:
+    Shell() {
+        setenv("XDG_DATA_HOME", path("data").c_str(), 1);
+        setenv("PATH", (path("bin") + ":/bin:/usr/bin").c_str(), 1);
+        fs::create_directory(path("bin"));
+    }
+
+    std::string path(const std::string& name) const { return m_machine.path() + name; }
+    std::string read(const std::string& name) const {
+        std::ostringstream text;
+        text << std::ifstream(path(name)).rdbuf();
+        return text.str();
+    }
+    // A program that writes its arguments to the file "told".
+    std::string tellingProgram(const std::string& name) const {
+        std::ofstream(path(name)) << "#!/bin/sh\nprintf '%s.' \"$@\" >" << path("new") << "\nmv "
+                                  << path("new") << " " << path("told") << "\n";
+        fs::permissions(path(name), fs::perms(0755));
+        return path(name);
+    }
+    std::string told() const {
+        for (int i = 0; i < 3000 && !fs::exists(path("told")); ++i)
+            std::this_thread::sleep_for(10ms);
+        const std::string text = read("told");
+        fs::remove(path("told"));
+        return text;
+    }
+
+    host::TestHost m_machine;
+};
+
+TEST_F(Shell, shortcutsCantSayMoreThanTheyShould) {
+    const host::ShortcutPlace desktop{true, true, {}}, menu;
+    EXPECT_EQ(
+        host::createShortcut("Help\nExec=evil", "/a b.png", {"/a b", "50% \"x\" \\"}, desktop), 0u);
+    EXPECT_EQ(read("desktop/Help\nExec=evil.desktop"),
+              "[Desktop Entry]\nType=Application\nName=Help\\nExec=evil\nIcon=/a b.png\n"
+              "Exec=\"/a b\" \"50%% \\\\\"x\\\\\" \\\\\\\\\"\n");
+    EXPECT_EQ(access(path("desktop/Help\nExec=evil.desktop").c_str(), X_OK), 0);
+    EXPECT_EQ(host::removeShortcut("Help\nExec=evil", desktop), 0u);
+    EXPECT_TRUE(fs::is_empty(path("desktop")));
+
+    for (const std::string_view title : {""sv, "."sv, ".."sv, "../x"sv, "a\\b"sv, "a\0b"sv}) {
+        EXPECT_EQ(host::createShortcut(title, "", {"/a"}, menu), Error::BadName) << title;
+        EXPECT_EQ(host::removeShortcut(title, menu), Error::BadName) << title;
+    }
+    EXPECT_EQ(host::createShortcut("x", "", {"/a"}, {false, false, "../.."}), Error::BadName);
+    EXPECT_EQ(host::createShortcut("x", "", {"/a"}, {false, false, "Vendor"}), 0u);
+    EXPECT_TRUE(fs::exists(path("data/applications/Vendor/x.desktop")));
+}
+
+TEST_F(Shell, linksAreOpenedByWhoRegisteredTheirScheme) {
+    tellingProgram("bin/update-desktop-database");
+    EXPECT_EQ(host::registerUrlScheme("harlen-site", {"/agent", "--launch-session"}, true), 0u);
+    EXPECT_EQ(told(), path("system/usr/share/applications/."));
+    const std::string file = "system/usr/share/applications/harlen-url-harlen-site.desktop";
+    EXPECT_EQ(read(file),
+              "[Desktop Entry]\nType=Application\nName=harlen-site\nNoDisplay=true\n"
+              "MimeType=x-scheme-handler/harlen-site;\nExec=\"/agent\" \"--launch-session\" %u\n");
+    EXPECT_EQ(host::removeUrlScheme("harlen-site", true), 0u);
+    EXPECT_FALSE(fs::exists(path(file)));
+    EXPECT_EQ(host::registerUrlScheme("../x", {"/agent"}, false), Error::BadName);
+}
+
+TEST_F(Shell, programsStartAndTheRestIsOpened) {
+    const std::string program = tellingProgram("program");
+    EXPECT_TRUE(host::openTarget(program, {"a b", "c"}));
+    EXPECT_EQ(told(), "a b.c.");
+
+    std::ofstream(path("-document"));
+    fs::current_path(m_machine.path());
+    EXPECT_EQ(host::openTarget("-document").code(), Error::NoProgramForTarget);
+    tellingProgram("bin/xdg-open");
+    EXPECT_TRUE(host::openTarget("-document"));
+    EXPECT_EQ(told(), path("-document."));
+    EXPECT_TRUE(host::openTarget("https://example.test/a b"));
+    EXPECT_EQ(told(), "https://example.test/a b.");
+    EXPECT_EQ(host::openTarget("--version").code(), Error::NotFound);
+    fs::current_path("/");
+}
+
+TEST_F(Shell, tasksRunInTheirUsersSession) {
+    m_machine.set({{"sessions", {{{"id", 2}, {"user", host::userOf(geteuid()).name}}}},
+                   {"fail", {{"task.put_Priority", "0x80070057"}}}});
+    host::Task task;
+    EXPECT_EQ(task.set("Priority", "5"), 0x80070057u);
+    task.set("Path", tellingProgram("program"));
+    task.set("Arguments", "\"a b\" c");
+    EXPECT_EQ(task.start(), host::asResult(Error::NobodyLoggedOn));
+    task.set("UserId", host::userId(geteuid()));
+    EXPECT_EQ(task.start(), 0u);
+    EXPECT_EQ(told(), "a b.c.");
+    task.set("Path", "/missing");
+    EXPECT_EQ(task.start(), host::asResult(Error::NotFound));
+}
+
+}  // namespace

@@ -1,0 +1,177 @@
+#include "host/shell/shortcuts.h"
+
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstdlib>
+#include <filesystem>
+
+#include "host/files.h"
+#include "host/process.h"
+#include "host/root.h"
+#include "host/user.h"
+
+namespace host {
+
+namespace fs = std::filesystem;
+
+namespace {
+
+using Arguments = std::vector<std::string>;
+
+// A text as the value of a key. Without this a line feed would begin another key.
+std::string escaped(std::string_view text) {
+    std::string value;
+    for (const char c : text) {
+        switch (c) {
+            case '\n':
+                value += "\\n";
+                break;
+            case '\r':
+                value += "\\r";
+                break;
+            case '\t':
+                value += "\\t";
+                break;
+            case '\\':
+                value += "\\\\";
+                break;
+            default:
+                value += c;
+        }
+    }
+    return value;
+}
+
+// Quoted by the rules for Exec, where "%" begins a place-holder.
+std::string commandLine(const Arguments& arguments) {
+    std::string line;
+    for (const std::string& argument : arguments) {
+        line += line.empty() ? "\"" : " \"";
+        for (const char c : argument) {
+            if (c == '%')
+                line += '%';
+            else if (std::string_view("\"`$\\").find(c) != std::string_view::npos)
+                line += '\\';
+            line += c;
+        }
+        line += '"';
+    }
+    return line;
+}
+
+bool isFileName(std::string_view name) {
+    return !name.empty() && name != "." && name != ".." &&
+           name.find_first_of(std::string_view("/\\\0", 3)) == name.npos;
+}
+
+std::string menu(bool isForAllUsers) {
+    if (isForAllUsers)
+        return systemPath("/usr/share/applications/");
+    const char* const data = getenv("XDG_DATA_HOME");
+    if (data && *data == '/' && currentUser().uid == geteuid())
+        return std::string(data) + "/applications/";
+    return folder(Folder::Home) + ".local/share/applications/";
+}
+
+Result<std::string> pathOf(std::string_view title, const ShortcutPlace& place) {
+    if (!isFileName(title) || (!place.folder.empty() && !isFileName(place.folder)))
+        return Failure{Error::BadName};
+    std::string path;
+    if (!place.isDesktop)
+        path = menu(place.isForAllUsers) + (place.folder.empty() ? "" : place.folder + "/");
+    else
+        path = place.isForAllUsers ? machineRoot() + "desktop/" : folder(Folder::Desktop);
+    return path.append(title).append(".desktop");
+}
+
+ErrorCode write(const std::string& path, const std::string& entry) {
+    std::error_code error;
+    fs::create_directories(fs::path(path).parent_path(), error);
+    return replaceFile(path, "[Desktop Entry]\nType=Application\n" + entry,
+                       AccessRule::localUsers());
+}
+
+ErrorCode remove(const std::string& path) {
+    return unlink(path.c_str()) == 0 ? Error::None : fromErrno(errno);
+}
+
+std::string schemeFile(std::string_view scheme, bool isForAllUsers) {
+    return menu(isForAllUsers).append("harlen-url-").append(scheme).append(".desktop");
+}
+
+bool isScheme(std::string_view scheme) {
+    return !scheme.empty() &&
+           scheme.find_first_not_of("abcdefghijklmnopqrstuvwxyz0123456789+-.") == scheme.npos;
+}
+
+// Desktops look schemes up in a list that is made from the files. Without desktops nobody has the
+// program that makes it.
+void updateSchemes(bool isForAllUsers) {
+    [[maybe_unused]] const auto done = run({"update-desktop-database", menu(isForAllUsers)});
+}
+
+}  // namespace
+
+ErrorCode createShortcut(std::string_view title, std::string_view icon, const Arguments& arguments,
+                         const ShortcutPlace& place) {
+    const auto path = pathOf(title, place);
+    if (!path)
+        return path.code();
+    const ErrorCode error = write(*path, "Name=" + escaped(title) + "\nIcon=" + escaped(icon) +
+                                             "\nExec=" + escaped(commandLine(arguments)) + "\n");
+    // Desktops start only what is executable.
+    if (!error && place.isDesktop && chmod(path->c_str(), 0755) != 0)
+        return fromErrno(errno);
+    return error;
+}
+
+ErrorCode removeShortcut(std::string_view title, const ShortcutPlace& place) {
+    const auto path = pathOf(title, place);
+    return path ? remove(*path) : path.code();
+}
+
+ErrorCode registerUrlScheme(std::string_view scheme, const Arguments& arguments,
+                            bool isForAllUsers) {
+    if (!isScheme(scheme))
+        return Error::BadName;
+    const std::string name(scheme);
+    const ErrorCode error =
+        write(schemeFile(scheme, isForAllUsers),
+              "Name=" + name + "\nNoDisplay=true\nMimeType=x-scheme-handler/" + name +
+                  ";\nExec=" + escaped(commandLine(arguments)) + " %u\n");
+    if (!error)
+        updateSchemes(isForAllUsers);
+    return error;
+}
+
+ErrorCode removeUrlScheme(std::string_view scheme, bool isForAllUsers) {
+    if (!isScheme(scheme))
+        return Error::BadName;
+    const ErrorCode error = remove(schemeFile(scheme, isForAllUsers));
+    if (!error)
+        updateSchemes(isForAllUsers);
+    return error;
+}
+
+Result<pid_t> openTarget(std::string_view target, const Arguments& arguments) {
+    if (const auto forced = forcedFailure("shell.open"))
+        return Failure{*forced};
+    const std::string name(target);
+    std::error_code error;
+    const bool isFile = fs::exists(name, error);
+    // Else a file might pass for an option or for a program of the system.
+    const std::string path = isFile ? fs::absolute(name, error).string() : name;
+    if (isFile && !fs::is_directory(path, error) && access(path.c_str(), X_OK) == 0) {
+        Arguments command = arguments;
+        command.insert(command.begin(), path);
+        return startDetached(command);
+    }
+    if (name.starts_with('-') && !isFile)
+        return Failure{Error::NotFound};
+    const auto opener = startDetached({browser, path});
+    return opener.code() == Error::NotFound ? Failure{Error::NoProgramForTarget} : opener;
+}
+
+}  // namespace host

@@ -1,0 +1,38 @@
+#pragma once
+
+#include <sys/types.h>
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "host/error.h"
+
+// What users see of programs: entries on the desktop and in the menu, and what opens a link. "The
+// user" is currentUser().
+namespace host {
+
+struct ShortcutPlace {
+    bool isDesktop = false;  // else the menu
+    bool isForAllUsers = false;
+    std::string folder;  // of the menu, may be empty
+};
+
+// Titles may come from outside. BadName: it can't be a file's, or names another folder.
+ErrorCode createShortcut(std::string_view title, std::string_view icon,
+                         const std::vector<std::string>& arguments, const ShortcutPlace& place);
+ErrorCode removeShortcut(std::string_view title, const ShortcutPlace& place);
+
+// Lets links that begin with "scheme:" start the program, with the link as its last argument.
+ErrorCode registerUrlScheme(std::string_view scheme, const std::vector<std::string>& arguments,
+                            bool isForAllUsers);
+ErrorCode removeUrlScheme(std::string_view scheme, bool isForAllUsers);
+
+// Starts a program, or opens a document or link with the program that the user has chosen for its
+// kind. NoProgramForTarget: nothing here knows such choices.
+Result<pid_t> openTarget(std::string_view target, const std::vector<std::string>& arguments = {});
+
+// The program that opens links as the user has chosen.
+inline constexpr auto browser = "xdg-open";
+
+}  // namespace host

@@ -1,0 +1,14 @@
+#pragma once
+
+#include <string>
+
+// Starts a program or opens a document or a URL, for the user at the machine or as this process.
+// `parameters` are a program's arguments in one text.
+//
+// For the user a document without parameters is opened by a copy of this program in his session, so
+// that his choice of programs counts. Nobody waits for what was started, and a start that fails
+// never falls back to the service's own user.
+bool general_exec(const std::string& target, const std::string& parameters, bool asConsoleUser);
+
+// Does what such a copy was started for, and ends it. Returns in every other process.
+void generalExecMain();
