@@ -49,7 +49,7 @@ protected:
         EXPECT_EQ(m_agent.next(), "connected");
     }
 
-    const host::TestHost m_machine;
+    host::TestHost m_machine;
     peers::Appliance m_appliance{m_machine};
     TestAgent m_agent{m_machine};
     wire::HarlenClientConfig m_config;  // of the service queue's thread
