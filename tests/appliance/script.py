@@ -15,6 +15,8 @@ FIELD = re.compile(r"\w+=")
 MANNERS = {
     "upgrade": [{"answer": 101}],
     "/np": [{"answer": 204}],
+    "asksForBuild": [{"answer": 101}, {"line": "25.1;r2;d2;"}],
+    "needsUpdate": [{"close": None}],
     "thinControlPing": [{"echo": "thinControlPong"}],
     "thinHarlenAuthenticate": [
         {"send": "thinHarlenAuthenticateSuccess", "key": "", "updateToken": "update-token"},

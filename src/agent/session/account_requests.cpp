@@ -1,0 +1,181 @@
+#include "agent/session/account_requests.h"
+
+#include <stdexcept>
+#include <system_error>
+
+#include "accounts/credential_actions.h"
+#include "accounts/machine_local_user.h"
+#include "accounts/netscan_error.h"
+#include "config/site_settings.h"
+#include "host/accounts/accounts.h"
+#include "platform/base64.h"
+#include "platform/computer.h"
+#include "platform/environment.h"
+#include "security/secure_text.h"
+#include "text/escaped_text.h"
+#include "text/utf.h"
+#include "thin/translations.h"
+
+namespace harlen {
+namespace {
+
+using netscan::MachineLocalUser;
+using netscan::MachineLocalUserInfo;
+
+// Whether to go on with the next account.
+bool logError(const std::system_error& error) {
+    LOGF(NETSCAN, ERROR, " - Error(.): 0x%x - %s -> %s", unsigned(error.code().value()),
+         error.code().message().c_str(), error.what());
+    return error.code() != netscan::makeNetscanErrorCode(netscan::OperationCanceled);
+}
+
+// The appliance may spell the id of a request differently each time.
+std::string keyOf(const std::string& requestId) {
+    return CGuid::fromString(requestId).toDigits();
+}
+
+std::map<int, SecureBuffer> unpackCredentials(crypto::Engine& keys, const std::string& requestId,
+                                              const std::string& credentials) {
+    TRACE(HARLEN_CLIENT, DBG1, "harlen::decryptAndUnpackCredentials");
+    return escapedSecureBufferToIdMap(
+        crypto::SecureBufferEngine(keys).decrypt(keyOf(requestId), base64Decode(credentials)));
+}
+
+// Empty, or why the account still has its old password.
+std::string rotateOne(const std::string& requestId, int accountId, const SecureBuffer& secret) {
+    const std::string context = "RequestId " + requestId + ": ";
+    try {
+        const auto credential = ICredential::SecureBufferTo(secret);
+        if (!credential) {
+            LOG(HARLEN_CLIENT, ERROR)
+                << context << "Failed to cast secure buffer to winnt credentials for account id "
+                << accountId;
+            return "Error reading credentials.";
+        }
+        const std::string account = toUtf8(credential->getUsername());
+        LOG(HARLEN_CLIENT, DBG1) << context << "Rotation for account " << account;
+        const netactions::CredentialActions actions("localhost",
+                                                    netactions::ADConnectionType::LocalMachine);
+        actions.rotateCredentialPassword(netactions::Username::Unknown, account,
+                                         credential->getPassword());
+        return {};
+    } catch (const std::exception& error) {
+        LOG(HARLEN_CLIENT, ERROR) << context << "Rotation failed for account id " << accountId
+                                  << ". Exception: " << error.what();
+        return "Error while rotating credentials.";
+    }
+}
+
+}  // namespace
+
+AccountRequests::AccountRequests(ThinHarlenClientSession& session,
+                                 ev::ContextInterface& sessionContext)
+    : m_session(session), m_sessionThread(sessionContext.createCallDelegator()) {
+    session.accounts.eventDiscovery.connect(&m_slots, [this](const std::string& jobId) {
+        perform([this, jobId] { discover(jobId); });
+    });
+    session.certificates.eventGet.connect(&m_slots, [this](const std::string& requestId) {
+        perform([this, requestId] { makeCertificate(requestId); });
+    });
+    session.accounts.eventRotate.connect(
+        &m_slots, [this](const std::string& requestId, const std::string& credentials) {
+            perform([this, requestId, credentials] { rotate(requestId, credentials); });
+        });
+}
+
+void AccountRequests::perform(Task request) {
+    // Whoever asks so much faster than we answer would fill the memory. This ends the connection.
+    constexpr int mostWaiting = 100;
+    if (m_waiting == mostWaiting)
+        throw std::runtime_error("too many requests about accounts");
+    ++m_waiting;
+    m_requests.enqueue([this, request = std::move(request)]() mutable {
+        runLogged(request);
+        --m_waiting;
+    });
+    if (!m_thread.isRunning())
+        m_thread.start("accounts", [this] { m_requests.exec(); });
+}
+
+void AccountRequests::discover(const std::string& jobId) {
+    TRACE(HARLEN_CLIENT, DBG1, "harlen::ThinHarlenClientHandler::onHarlenDiscovery");
+    if (CEnvironment::IsDomainController()) {
+        answerDiscovery(jobId, 0, "Cannot obtain local accounts from Domain Controller");
+        return;
+    }
+    uint32_t count = 0;
+    const auto report = [&](MachineLocalUserInfo&& user) {
+        ++count;
+        answer([this, jobId, user = std::move(user)] {
+            LOG(HARLEN_CLIENT, DBG3)
+                << "harlen::DiscoveryLocalAccountEvent::handle - Processing user: " << user.name
+                << " SID: " << user.userId;
+            const clocks::Seconds passwordSet =
+                user.passwordAge ? clocks::wallSeconds() - user.passwordAge : 0;
+            m_session.accounts.sendDiscoveryAccount(jobId, user.name, user.userId, user.comment,
+                                                    !(user.flags & host::Disabled), user.lastLogon,
+                                                    passwordSet);
+        });
+        return true;
+    };
+    try {
+        const AThread& thread = AThread::current();
+        if (MachineLocalUser(".").forEach(report, logError,
+                                          [&] { return thread.isStopRequested(); }))
+            answerDiscovery(jobId, count, "");
+    } catch (const std::exception& error) {
+        LOG(NETSCAN, ERROR) << "netscan::Endpoint::getInfo: Exception - Error(.): " << error.what();
+        answerDiscovery(jobId, 0, "Failed to get local user information.");
+    }
+}
+
+void AccountRequests::answerDiscovery(const std::string& jobId, uint32_t count,
+                                      const char* message) {
+    answer([this, jobId, count, message] {
+        LOG(HARLEN_CLIENT, DBG1) << "harlen::DiscoveryLocalAccountCompleteEvent::handle - JobId: "
+                                 << jobId << " Number Of Accounts: " << count
+                                 << " Message: " << message;
+        m_session.accounts.sendDiscoveryResult(jobId, count, thinTranslate(message));
+    });
+}
+
+void AccountRequests::makeCertificate(const std::string& requestId) {
+    TRACE(HARLEN_CLIENT, DBG1, "harlen::ThinHarlenClientHandler::onEphemeralCertificateGet");
+    std::string certificate, error;
+    try {
+        crypto::key::KeyPairParams params;
+        params.commonName = keyOf(requestId);
+        params.locality = getSiteSetting("COMPANY");
+        params.organization = getSiteSetting("WWWHOST");
+        params.organizationalUnit = getComputerName();
+        certificate = m_keys.createEphemeralCertificate(params.commonName, params, false);
+    } catch (const std::exception& exception) {
+        error = exception.what();
+        LOG(NONE, ERROR)
+            << "exception in harlen::ThinHarlenClientHandler::onEphemeralCertificateGet - "
+            << error;
+    }
+    answer([this, requestId, certificate, error] {
+        m_session.certificates.sendGot(requestId, certificate, error);
+    });
+}
+
+void AccountRequests::rotate(const std::string& requestId, const std::string& credentials) {
+    TRACE(HARLEN_CLIENT, DBG1, "harlen::ThinHarlenClientHandler::onAccountRotate");
+    const auto secrets = unpackCredentials(m_keys, requestId, credentials);
+    std::string error;
+    if (secrets.empty()) {
+        LOG(HARLEN_CLIENT, ERROR) << "RequestId " << requestId << ": Empty set of credentials";
+        error = "Rotation with empty set of credentials.";
+    }
+    std::map<int, std::string> failures;
+    for (const auto& [accountId, secret] : secrets) {
+        if (const std::string failure = rotateOne(requestId, accountId, secret); !failure.empty())
+            failures[accountId] = thinTranslate(failure);
+    }
+    answer([this, requestId, error, failures = intMapToEscapedText(failures)] {
+        m_session.accounts.sendRotateResult(requestId, error, failures);
+    });
+}
+
+}  // namespace harlen

@@ -1,0 +1,41 @@
+#pragma once
+
+#include <atomic>
+#include <memory>
+#include <string>
+
+#include "agent/session/thin_session.h"
+#include "crypto/credentials_engine.h"
+#include "runtime/context.h"
+#include "runtime/thread.h"
+
+namespace harlen {
+
+// Does what the appliance asks about the accounts of this machine: lists them, and gives them new
+// passwords. Those come encrypted to a certificate that was made for this one request before.
+//
+// All that takes its time, so it happens on a thread of its own, one request after the other. The
+// answers leave on the session's thread, which is also that of the constructor and the destructor.
+class AccountRequests {
+public:
+    AccountRequests(ThinHarlenClientSession& session, ev::ContextInterface& sessionContext);
+
+private:
+    void perform(Task request);
+    void answer(Task send) { m_sessionThread->defer(std::move(send)); }
+
+    void discover(const std::string& jobId);
+    void answerDiscovery(const std::string& jobId, uint32_t count, const char* message);
+    void makeCertificate(const std::string& requestId);
+    void rotate(const std::string& requestId, const std::string& credentials);
+
+    ThinHarlenClientSession& m_session;
+    const std::unique_ptr<CallDelegator> m_sessionThread;
+    crypto::CredentialsEngine m_keys;
+    std::atomic<int> m_waiting = 0;
+    ev::RunnableQueue m_requests;
+    signals::has_slots m_slots;
+    CThread m_thread;  // last
+};
+
+}  // namespace harlen

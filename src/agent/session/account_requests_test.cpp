@@ -1,0 +1,93 @@
+#include "agent/session/account_requests.h"
+
+#include "agent/session/testing.h"
+#include "host/accounts/accounts.h"
+#include "host/accounts/password.h"
+#include "host/accounts/testing.h"
+#include "host/root.h"
+#include "text/strings.h"
+
+using nlohmann::json;
+
+namespace {
+
+class Accounts : public harlen::SessionTest {
+protected:
+    static std::vector<host::TestAccount> people(int count) {
+        std::vector<host::TestAccount> accounts;
+        for (int i = 0; i < count; ++i)
+            accounts.push_back({"user" + std::to_string(i), 1000 + i, i == 7 ? "!x" : "x"});
+        return accounts;
+    }
+
+    const std::string m_discover = "send thinAccountDiscovery jobId=JOB";
+};
+
+TEST_F(Accounts, areToldOneByOne) {
+    useAccounts(m_machine, people(250));
+    m_appliance.once("thinAccountDiscoveryAccount", {"cut"});
+    logIn();
+    m_appliance.tell({m_discover});
+    EXPECT_EQ(m_agent.next(), "disconnected");
+    m_appliance.wait("closed");
+
+    logIn();
+    m_appliance.tell({m_discover});
+    for (int i = 0; i < 250; ++i) {
+        const json account = m_appliance.wait("thinAccountDiscoveryAccount");
+        EXPECT_EQ(account["jobId"], "JOB");
+        EXPECT_EQ(account["accountName"], "user" + std::to_string(i));
+        EXPECT_EQ(account["sid"], "S-1-22-1-" + std::to_string(1000 + i));
+        EXPECT_EQ(account["isEnabled"], i != 7);
+        EXPECT_EQ(account["lastLogon"], 0);
+        EXPECT_EQ(account["passwordSet"], 19000 * 86400);
+    }
+    const json result = m_appliance.wait("thinAccountDiscoveryResult");
+    EXPECT_EQ(result["count"], 250);
+    EXPECT_EQ(result["message"], "");
+}
+
+TEST_F(Accounts, mayBeOutOfReach) {
+    logIn();
+    const std::pair<json, const char*> cases[] = {
+        {{{"domainController", true}}, "Cannot obtain local accounts from Domain Controller"},
+        {{{"domainController", false}, {"fail", {{"accounts.page", 5}}}},
+         "Failed to get local user information."},
+    };
+    for (const auto& [facts, message] : cases) {
+        m_machine.set(facts);
+        m_appliance.tell({m_discover});
+        const json result =
+            m_appliance.wait({"thinAccountDiscoveryAccount", "thinAccountDiscoveryResult"});
+        EXPECT_EQ(result["message"], message);
+        EXPECT_EQ(result["count"], 0);
+    }
+}
+
+TEST_F(Accounts, getNewPasswords) {
+    useAccounts(m_machine, {{"alice", 1000}});
+    host::setAccountLocked("alice", true);
+    const std::string request = "{00112233-4455-6677-8899-AABBCCDDEEFF}";
+    const auto rotate = [&](const char* accounts) {
+        m_appliance.tell(
+            {json{{"send", "thinEphemeralCertificateGet"}, {"requestId", request}}.dump()});
+        EXPECT_EQ(m_appliance.wait("thinEphemeralCertificateGot")["error"], "");
+        m_appliance.tell({json{{"rotate", json::parse(accounts)}, {"requestId", request}}.dump()});
+        return m_appliance.wait("thinAccountRotateResult");
+    };
+    logIn();
+    json result = rotate(R"({"7": {"username": "alice", "password": "new; secret"},
+                             "3": {"username": "nobody", "password": "x"}})");
+    EXPECT_EQ(result["requestId"], request);
+    EXPECT_EQ(result["error"], "");
+    EXPECT_EQ(result["failures"], json({{"3", "Error while rotating credentials."}}));
+    const std::string shadow = *host::readFile(m_machine.path() + "system/etc/shadow");
+    EXPECT_TRUE(host::isPassword(u"new; secret", splitAny(shadow, ":")[1]));
+    EXPECT_FALSE(host::account(".", "alice")->flags & host::LockedOut);
+
+    // Each certificate is for one time only: the same again gets no answer, the next does.
+    m_appliance.tell({"repeat"});
+    EXPECT_EQ(rotate("{}")["error"], "Rotation with empty set of credentials.");
+}
+
+}  // namespace

@@ -1,0 +1,297 @@
+#include "agent/session/client_handler.h"
+
+#include <algorithm>
+#include <functional>
+#include <limits>
+
+#include "agent/archive/archivers.h"
+#include "agent/update/updater_client.h"
+#include "laspio/connection.h"
+#include "laspio/socket_event_loop.h"
+#include "platform/computer.h"
+#include "platform/environment.h"
+#include "socket/wake_on_lan.h"
+#include "text/escaped_text.h"
+#include "text/strings.h"
+#include "wire/session_start_info.h"
+
+namespace harlen {
+namespace {
+
+constexpr int64_t longestTimer = std::numeric_limits<int>::max() / 1000;  // seconds
+
+// For keys and tokens in the log.
+const char* masked(const std::string& secret) {
+    return secret.empty() ? "" : "****";
+}
+
+std::string deployTimeInfo(const HarlenClientSettings& settings) {
+    try {
+        dato::mo::AttributeSet<wire::HarlenClientDeployTimeInfo> all;
+        all.setAll();
+        return HarlenClientDeployTimeInfoStableArchiver().save(settings.deployTimeInfo(), all);
+    } catch (const dato::ar::UnarchiveError& error) {
+        LOG(HARLEN_CLIENT, ERROR) << "failed to read the deploy-time information -- "
+                                  << error.what();
+        return {};
+    }
+}
+
+nlohmann::json scopedSystemId(const HarlenClientSettings& settings) {
+    try {
+        return settings.scopedSystemId();
+    } catch (const std::exception& error) {
+        LOG(HARLEN_CLIENT, ERROR) << "failed to get scoped_system_id -- " << error.what();
+        return nullptr;
+    }
+}
+
+// The session's program has to find its own way to the appliance. It doesn't know the proxy that
+// was entered for the agent.
+std::string withManualProxy(const std::string& startInfo, CConnectionFactory& factory) {
+    if (trim(startInfo).empty())
+        return startInfo;
+    const auto manual = factory.manualProxyConfiguration();
+    auto info = manual ? SupportSessionStartInfo::decode(startInfo) : std::nullopt;
+    if (!info || info->proxy.proxy.scheme != net::ProxyServer::Invalid)
+        return startInfo;
+    info->proxy = *manual;
+    return info->encode();
+}
+
+}  // namespace
+
+ThinHarlenClientHandler::ThinHarlenClientHandler(HarlenClientLogicInterface& logic,
+                                                 HarlenClientEvents& events)
+    : ThinMessageProtocolHandler(60'000),
+      m_logic(logic),
+      m_events(events),
+      m_settings(logic.settings()) {
+    m_config.connectionType.set(HarlenClientConnectionType::Active);
+}
+
+ThinHarlenClientHandler::~ThinHarlenClientHandler() {
+    if (eventLoop())
+        eventLoop()->stop();
+}
+
+template <class Signal, class Slot>
+void ThinHarlenClientHandler::listen(Signal& signal, Slot slot) {
+    signal.connect(&m_slots, std::bind_front(slot, this),
+                   eventLoop()->runnableContext().getCallDelegator(),
+                   signals::Delivery::AlwaysQueued);
+}
+
+void ThinHarlenClientHandler::onStart(laspio::Stream& stream) {
+    messageDeframed.connect(&m_slots, [this](const ThinProtocolMessage& message) {
+        m_session.processMessage(message);
+    });
+    m_session.sendRequested.connect(&m_slots,
+                                    [this](const auto& message) { writeMessage(message); });
+
+    m_pingTimer = createTimer();
+    m_pingTimer->setName("ping");
+    m_pingTimer->eventFired.connect(&m_slots, [this] { m_session.sendPing(); });
+    m_upgradeDelayTimer = createTimer();
+    m_upgradeDelayTimer->setName("UpgradeStatusReset");
+    m_upgradeDelayTimer->setSingleShot(true);
+    m_upgradeDelayTimer->eventFired.connect(&m_slots, [this] {
+        LOG(HARLEN_CLIENT, INFO) << "Upgrade delay alarm fired, resetting upgrade status.";
+        notifyUpgradeStatus();
+    });
+
+    // Not queued: the appliance's next messages may have come in the same read.
+    m_session.harlen.eventAuthenticateSuccess.connect(&m_slots, [this] { listenToAll(); });
+    listen(m_session.harlen.eventAuthenticateSuccess,
+           &ThinHarlenClientHandler::onAuthenticateSuccess);
+    listen(m_session.harlen.eventAuthenticateFailure,
+           &ThinHarlenClientHandler::onAuthenticateFailure);
+    listen(m_session.harlen.eventUnharl, &ThinHarlenClientHandler::onUnharl);
+
+    m_session.start();
+    logIn(stream.socket()->getLocalAddress());
+    notifyUpgradeStatus();
+    setPingInterval(60);
+}
+
+void ThinHarlenClientHandler::logIn(const std::string& localAddress) {
+    const CAutoUpdaterClient updater(m_settings.db());
+    m_session.harlen.sendAuthenticate(m_settings.authKey(), getComputerName(), localAddress,
+                                      updater.clientVersion().toString(), updater.updateToken(),
+                                      deployTimeInfo(m_settings), CEnvironment::GetPlatformName(),
+                                      scopedSystemId(m_settings));
+}
+
+void ThinHarlenClientHandler::listenToAll() {
+    if (m_accounts)
+        return;
+    m_accounts = std::make_unique<AccountRequests>(m_session, eventLoop()->runnableContext());
+
+    using Self = ThinHarlenClientHandler;
+    listen(m_session.harlen.eventStartSession, &Self::onStartSession);
+    listen(m_session.harlen.eventRequestStatsUpdate, &Self::onRequestStatsUpdate);
+    listen(m_session.harlen.eventConfigUpdate, &Self::onConfigUpdate);
+    listen(m_session.harlen.eventBroadcastWakeup, &Self::onBroadcastWakeup);
+    listen(m_session.harlen.eventDeliverEndpointJob, &Self::onDeliverEndpointJob);
+    listen(m_session.versioning.eventBeginUpgrade, &Self::onBeginUpgrade);
+
+    listen(m_events.eventUploadStats, &Self::onStatsUpdateReadyToUpload);
+    listen(m_events.eventDisconnect, &Self::onDisconnect);
+    listen(m_events.eventUnharlToServer, &Self::onSendUnharlToServer);
+    listen(m_events.eventUpgradeStatus, &Self::onUpgradeStatusChanged);
+}
+
+void ThinHarlenClientHandler::onAuthenticateSuccess(const std::string& key,
+                                                    const std::string& updateToken) {
+    const std::string oldKey = m_settings.authKey();
+    LOG(HARLEN_CLIENT, INFO) << "Authentication successful using key [" << masked(oldKey) << "]";
+    if (!key.empty() && key != oldKey) {
+        LOG(HARLEN_CLIENT, INFO) << "Server gave us a new key [" << masked(key) << "]";
+        m_settings.setAuthKey(key);
+    }
+    m_settings.clearDeployTimeInfo();
+
+    CAutoUpdaterClient updater(m_settings.db());
+    const std::string oldToken = updater.updateToken();
+    if (updateToken.empty()) {
+        LOG(HARLEN_CLIENT, ERROR) << "No update token received from server!";
+    } else if (updateToken != oldToken) {
+        LOG(HARLEN_CLIENT, NOTICE) << "Updated update token from [" << masked(oldToken) << "] to ["
+                                   << masked(updateToken) << "]";
+        updater.setUpdateToken(updateToken);
+    }
+
+    enum { Requested = 1, Told = 2 };
+    if (m_settings.externalUninstallState() == Requested) {
+        m_session.harlen.sendUnharl("");
+        m_settings.setExternalUninstallState(Told);
+    }
+    m_events.eventConnectionState.emit(HarlenClientState::Connected);
+}
+
+void ThinHarlenClientHandler::onAuthenticateFailure(const std::string& reason) {
+    LOG(HARLEN_CLIENT, WARNING) << "Failed to authenticate using key ["
+                                << masked(m_settings.authKey()) << "] with reason " << reason;
+    if (m_settings.unharlOnAuthFailure())
+        onUnharl(reason);
+    else
+        closeConnection();
+}
+
+void ThinHarlenClientHandler::onUnharl(const std::string& reason) {
+    LOG(HARLEN_CLIENT, INFO) << "Unharlning client from server with reason: " << reason;
+    m_events.eventUnharl.emit("");
+    closeConnection();
+}
+
+void ThinHarlenClientHandler::onStartSession(const std::string& key, QuietMode quietMode,
+                                             const std::string& startInfo) {
+    TRACE(HARLEN_CLIENT, DBG1, "harlen::ThinHarlenClientHandler::onStartSession");
+    wire::SpawnHarlenClientSupportSessionDetails details;
+    details.supportSessionKey.set(key);
+    details.quietUi.set(quietMode);
+    if (!startInfo.empty())
+        details.supportSessionStartInfo.set(
+            withManualProxy(startInfo, m_logic.processInterface().connectionFactory()));
+    m_events.eventSpawnSession.emit(details);
+}
+
+void ThinHarlenClientHandler::onRequestStatsUpdate() {
+    TRACE(HARLEN_CLIENT, DBG1, "harlen::ThinHarlenClientHandler::onRequestStatsUpdate");
+    if (m_config.statsUpdateAttributes->any())
+        m_events.eventStatsRequested.emit(*m_config.statsUpdateAttributes);
+}
+
+void ThinHarlenClientHandler::onConfigUpdate(const std::string& text) {
+    TRACE(HARLEN_CLIENT, DBG1, "harlen::ThinHarlenClientHandler::onConfigUpdate");
+    const wire::HarlenClientConfig news = HarlenClientConfigStableArchiver().load(text);
+    dato::mo::AttributeSet<wire::HarlenClientConfig> changed;
+    markSetAttributes(news, changed);
+    copyAttributes(m_config, news, changed);
+
+    if (*m_config.serverPingFrequency > 0)
+        setPingInterval(*m_config.serverPingFrequency);
+    if (isPassive())
+        setStreamReadTimeout(10'000);
+    m_events.eventConfigChanged.emit(m_config);
+}
+
+void ThinHarlenClientHandler::onBroadcastWakeup(const std::string& addresses,
+                                                const std::string& password) {
+    TRACE(HARLEN_CLIENT, DBG1, "harlen::ThinHarlenClientHandler::onBroadcastWakeup");
+    std::vector<net::Bytes> cards;
+    for (const std::string& text : escapedTextToVector(addresses)) {
+        net::Bytes address;
+        if (net::parseMacAddress(text, address) && address.size() == 6)
+            cards.push_back(address);
+    }
+    net::sendWakeupMessage(cards, password);
+}
+
+void ThinHarlenClientHandler::onDeliverEndpointJob(const std::string& job) {
+    TRACE(HARLEN_CLIENT, DBG1, "harlen::ThinHarlenClientHandler::onDeliverEndpointJob");
+    m_events.eventEndpointJob.emit(job);
+}
+
+void ThinHarlenClientHandler::onBeginUpgrade(const std::string& protocol, bool reset) {
+    m_events.eventUpgradeRequested.emit(protocol, reset);
+}
+
+void ThinHarlenClientHandler::onStatsUpdateReadyToUpload(
+    const wire::HarlenClient& record, const HarlenClientEvents::StatsSelection& selection) {
+    TRACE(HARLEN_CLIENT, DBG1, "harlen::ThinHarlenClientHandler::onStatsUpdateReadyToUpload");
+    if (selection.any())
+        m_session.harlen.sendStatsUpdate(HarlenClientStableArchiver().save(record, selection));
+    else
+        LOG(NONE, INFO) << "not sending empty stats";
+    if (isPassive())
+        closeConnection();
+}
+
+void ThinHarlenClientHandler::onDisconnect() {
+    TRACE(HARLEN_CLIENT, DBG1, "harlen::ThinHarlenClientHandler::onDisconnect");
+    closeConnection();
+}
+
+void ThinHarlenClientHandler::onSendUnharlToServer() {
+    TRACE(HARLEN_CLIENT, DBG1, "harlen::ThinHarlenClientHandler::onSendUnharlToServer");
+    m_session.harlen.sendUnharl("");
+    setStreamReadTimeout(5000);  // the appliance has that long to say something more
+}
+
+void ThinHarlenClientHandler::onUpgradeStatusChanged(HarlenClientUpgradeStatus status) {
+    TRACE(HARLEN_CLIENT, DBG1, "harlen::ThinHarlenClientHandler::onUpgradeStatusChanged");
+    m_upgradeStatus = status;
+    notifyUpgradeStatus();
+}
+
+void ThinHarlenClientHandler::setPingInterval(uint64_t seconds) {
+    TRACE(HARLEN_CLIENT, DBG1, "harlen::ThinHarlenClientHandler::setPingInterval");
+    const int given = int(std::min<uint64_t>(seconds, longestTimer));
+    const int interval = std::max(given, 30);
+    const int period = 1000 * (interval - std::min(interval / 2, 30));
+    if (period == m_pingPeriod)
+        return;
+    m_pingPeriod = period;
+    m_pingTimer->restart(period);
+    setStreamReadTimeout(1000 * given);
+    m_session.sendPing();
+}
+
+void ThinHarlenClientHandler::notifyUpgradeStatus() {
+    TRACE(HARLEN_CLIENT, DBG1, "harlen::ThinHarlenClientHandler::notifyUpgradeStatus");
+    enum { Delayed = 0, Running = 1, Possible = 2 } status = Running;
+    if (m_upgradeStatus != HarlenClientUpgradeStatus::Running) {
+        const int64_t now = clocks::wallSeconds();
+        const int64_t end = CAutoUpdaterClient(m_settings.db()).autoUpdateDelayTimestamp();
+        status = end > now ? Delayed : Possible;
+        // If it fires early it is set again.
+        if (status == Delayed)
+            m_upgradeDelayTimer->restart(1000 * int(std::min(end - now + 1, longestTimer)));
+        else
+            m_upgradeDelayTimer->stop();
+    }
+    m_session.sendEnvironmentValue(ENV_HARLEN_CLIENT_UPGRADE_STATUS, std::to_string(status), true);
+}
+
+}  // namespace harlen

@@ -1,0 +1,78 @@
+#pragma once
+
+#include <condition_variable>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <vector>
+
+#include "agent/common/events.h"
+#include "agent/common/logic_interface.h"
+#include "agent/update/upgrade_thread.h"
+#include "laspio/socket_event_loop.h"
+#include "runtime/thread.h"
+
+namespace harlen {
+
+// Keeps the agent's one connection to the appliance, on a thread of its own.
+//
+// Each request to connect is for one attempt, and when to try again is up to the agent's logic. It
+// makes this object, connects to what it wants to hear of in events(), and starts the thread:
+//
+//     HarlenClientProtocolThread session(logic);
+//     session.events().eventConfigChanged.connect(&m_slots, ..., delegator, AlwaysQueued);
+//     session.start();
+//     session.requestConnect();
+//
+// With several appliances the next attempt goes to the next one, unless the last was successful.
+// The destructor ends the connection, and an upgrade that runs.
+class HarlenClientProtocolThread {
+public:
+    // The logic has to outlive it.
+    explicit HarlenClientProtocolThread(HarlenClientLogicInterface& logic);
+
+    HarlenClientEvents& events() { return m_events; }
+
+    // Does nothing when it has been started already.
+    void start();
+
+    // Any thread may call these. The last three are for when there is a connection. Without one
+    // they are only logged.
+    void requestConnect();
+    void disconnect();
+    void requestUnharlToServer();
+    void uploadStats(const wire::HarlenClient& record,
+                     const HarlenClientEvents::StatsSelection& selection);
+
+    // The appliance of the present connection, or else of the last one.
+    std::string currentHost() const;
+
+private:
+    void run();
+    bool waitForRequest();
+    std::vector<std::string> applianceHosts() const;
+    std::unique_ptr<CTCPSocket> connect(const std::string& host);
+    void serve(const std::string& host);
+
+    bool checkRequestAllowed(const char* name) const;
+    void onUpgradeRequested(const std::string& appChooserName, bool reset);
+    void onEndpointJobRequested(const std::string& job);
+
+    HarlenClientLogicInterface& m_logic;
+    HarlenClientEvents m_events;
+    laspio::SocketEventLoop m_eventLoop;
+
+    mutable std::mutex m_mutex;  // for the next three
+    std::condition_variable_any m_requested;
+    bool m_isConnectRequested = false;
+    std::string m_connectedHost;
+
+    // Of the thread itself
+    bool m_hasLoggedIn = false;  // in the last attempt
+    std::unique_ptr<HarlenClientUpgradeThread> m_upgradeThread;
+
+    signals::has_slots m_slots;
+    CThread m_thread;  // last
+};
+
+}  // namespace harlen

@@ -1,0 +1,34 @@
+#include "agent/session/protocol_thread.h"
+
+#include "agent/session/testing.h"
+
+namespace {
+
+using SessionThread = harlen::SessionTest;
+
+TEST_F(SessionThread, staysWithTheApplianceThatWorks) {
+    const std::string dead = "localhost:1";
+    setSiteSetting("HOSTS", dead + "//" + m_appliance.host());
+    const auto attempt = [this](bool isAccepted) {
+        m_session.requestConnect();
+        EXPECT_EQ(m_agent.next(), "connecting");
+        if (isAccepted) {
+            EXPECT_EQ(m_agent.next(), "connected");
+            m_session.disconnect();
+        }
+        EXPECT_EQ(m_agent.next(), "disconnected");
+    };
+    attempt(false);
+    EXPECT_EQ(m_session.currentHost(), "");
+    attempt(true);
+    attempt(true);
+    EXPECT_EQ(m_session.currentHost(), m_appliance.host());
+    EXPECT_EQ(m_agent.settings().lastConnectedNode(), m_appliance.host());
+
+    m_appliance.once("thinHarlenAuthenticate", {"close"});
+    attempt(false);  // on to the dead one
+    attempt(false);
+    attempt(true);
+}
+
+}  // namespace

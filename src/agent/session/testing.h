@@ -1,0 +1,68 @@
+#pragma once
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <csignal>
+#include <string>
+
+#include "agent/common/testing.h"
+#include "agent/session/protocol_thread.h"
+#include "config/site_settings.h"
+#include "peers/appliance.h"
+
+namespace harlen {
+
+// A session with an appliance. What the session tells the agent's logic arrives at the test:
+//
+//     logIn();
+//     m_appliance.tell({"send thinHarlenUnharl reason=retired"});
+//     EXPECT_EQ(m_agent.next(), "unharl");
+class SessionTest : public testing::Test {
+protected:
+    SessionTest() {
+        signal(SIGPIPE, SIG_IGN);
+        setSiteSetting("HOSTS", m_appliance.host());
+        HarlenClientEvents& events = m_session.events();
+        hear(events.eventConnectionState,
+             [this](HarlenClientState state) { m_agent.note(toString(state)); });
+        hear(events.eventUnharl, [this] { m_agent.note("unharl"); });
+        hear(events.eventConfigChanged,
+             [this](const wire::HarlenClientConfig& config) { m_config = config; });
+        hear(events.eventStatsRequested, [this](const HarlenClientEvents::StatsSelection& wanted) {
+            wire::HarlenClient record;
+            record.computerName.set("LAB7");
+            record.fqdn.set("lab7.example");
+            m_session.uploadStats(record, wanted);
+        });
+        hear(events.eventSpawnSession,
+             [this](const wire::SpawnHarlenClientSupportSessionDetails& details) {
+                 m_agent.note("session " + *details.supportSessionStartInfo);
+             });
+        m_session.start();
+    }
+    ~SessionTest() override { clearSiteSettings(); }
+
+    void logIn() {
+        m_session.requestConnect();
+        EXPECT_EQ(m_agent.next(), "connecting");
+        EXPECT_EQ(m_agent.next(), "connected");
+    }
+
+    host::TestHost m_machine;
+    peers::Appliance m_appliance{m_machine};
+    TestAgent m_agent{m_machine};
+    wire::HarlenClientConfig m_config;  // of the service queue's thread
+    HarlenClientProtocolThread m_session{m_agent};
+
+private:
+    template <class Signal, class Slot>
+    void hear(Signal& signal, Slot slot) {
+        signal.connect(&m_slots, slot, m_agent.eventContext().getCallDelegator(),
+                       signals::Delivery::AlwaysQueued);
+    }
+
+    signals::has_slots m_slots;
+};
+
+}  // namespace harlen

@@ -1,0 +1,49 @@
+#include "agent/update/updater_client.h"
+
+#include <algorithm>
+
+#include "log/log.h"
+#include "platform/file.h"
+#include "runtime/clocks.h"
+#include "text/strings.h"
+
+FennorVersion CAutoUpdaterClient::clientVersion() const {
+    return {m_settings.getValue("build_version"), m_settings.getValue("build_revision"),
+            m_settings.getValue("build_date")};
+}
+
+std::string CAutoUpdaterClient::updateToken() const {
+    return m_settings.getValue("update_token");
+}
+
+void CAutoUpdaterClient::setUpdateToken(const std::string& token) {
+    m_settings.setValue("update_token", token);
+}
+
+int64_t CAutoUpdaterClient::autoUpdateDelayTimestamp() const {
+    return stringToInt64(m_settings.getValue("autoupdate_delay_timestamp"));
+}
+
+void CAutoUpdaterClient::beginAttempt() {
+    const int attempts = std::clamp(m_settings.getInt("autoupdate_attempt_count"), 0, 999) + 1;
+    m_settings.setInt("autoupdate_attempt_count", attempts);
+    LOG(AUTO_UPDATER, DBG2) << "storing autoupdate_attempt_count to " << attempts;
+
+    const int64_t now = clocks::wallSeconds();
+    const int factor = std::min(attempts, 19);
+    const int64_t next = now + 60 * factor * factor;
+    m_settings.setValue("autoupdate_delay_timestamp", std::to_string(next));
+    LOG(GWS, DBG2) << "autoupdate_delay_timestamp: " << next << " = " << now << " + (60 * "
+                   << factor << "^2)";
+}
+
+void CAutoUpdaterClient::clearAutoUpdateState() {
+    m_settings.setValue("autoupdate_attempt_count", "");
+    m_settings.setValue("autoupdate_delay_timestamp", "");
+    for (const char* key : {"autoupdate_installer", "autoupdate_cached_installer"}) {
+        if (const std::string file = m_settings.getValue(key); !file.empty()) {
+            CFile::remove(file, true);
+            m_settings.deleteValue(key);  // last, so that a file can't stay behind unknown
+        }
+    }
+}
