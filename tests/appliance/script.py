@@ -7,6 +7,7 @@ from collections import defaultdict, deque
 from functools import partial
 from itertools import count
 
+import languages
 from connection import Connection
 
 FIELD = re.compile(r"\w+=")
@@ -15,6 +16,8 @@ FIELD = re.compile(r"\w+=")
 MANNERS = {
     "upgrade": [{"answer": 101}],
     "/np": [{"answer": 204}],
+    "/get_locale_list": [{"answer": 200, "body": languages.LIST}],
+    "/get_rdf": [{"answer": 200, "body": languages.PACK}],
     "asksForBuild": [{"answer": 101}, {"line": "25.1;r2;d2;"}],
     "needsUpdate": [{"close": None}],
     "thinControlPing": [{"echo": "thinControlPong"}],
