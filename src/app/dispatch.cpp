@@ -60,8 +60,10 @@ bool waitForConnectedState(const host::Wait& wait) {
     CINIFileConfigDB db(CEnvironment::GetAppDataDir() / "secure/settings.ini", {}, false);
     const harlen::HarlenClientSettings settings(db);
     return !host::waitUntil(wait, [&](auto slice) {
-        const bool isConnected = settings.state() == "connected";
-        return isConnected || !interruptibleSleep(slice);
+        if (settings.state() == "connected")
+            return true;
+        interruptibleSleep(slice);
+        return false;
     });
 }
 
@@ -77,6 +79,12 @@ int runAgent(const std::string& endpoint) {
                        auto& proxies) { return dharl::runService(endpoint, db, proxies); },
         .full = [&](auto& db, auto& proxies) { return dharl::runAll(endpoint, db, proxies); },
     });
+}
+
+template <auto step>
+int perform(const std::string&, const std::string&) {
+    step();
+    return 0;
 }
 
 struct Mode {
@@ -99,26 +107,10 @@ constexpr Mode modes[] = {
      }},
     {"--ui", false, [](auto& endpoint, auto&) { return dharl::runUI(endpoint); }},
     {"--callback-button", false, runCallbackButton},
-    {"--installer-system-setup", false,
-     [](auto&, auto&) {
-         installer_system_setup();
-         return 0;
-     }},
-    {"--installer-system-cleanup", false,
-     [](auto&, auto&) {
-         installer_system_cleanup();
-         return 0;
-     }},
-    {"--installer-user-setup", false,
-     [](auto&, auto&) {
-         installer_user_setup();
-         return 0;
-     }},
-    {"--installer-user-cleanup", false,
-     [](auto&, auto&) {
-         installer_user_cleanup();
-         return 0;
-     }},
+    {"--installer-system-setup", false, perform<installer_system_setup>},
+    {"--installer-system-cleanup", false, perform<installer_system_cleanup>},
+    {"--installer-user-setup", false, perform<installer_user_setup>},
+    {"--installer-user-cleanup", false, perform<installer_user_cleanup>},
     {"--verify-online", false, [](auto&, auto&) { return waitForConnectedState({65s}) ? 0 : 13; }},
     {"--uninstall-nsis", true,
      [](auto&, auto& legacyFolder) {
@@ -139,7 +131,6 @@ int runMode(const CCmdLineArgs& arguments) {
         return 0;
     }
     CConnectionFactory::main_hook(arguments, nullptr);
-
     findAppData(arguments);
     const std::string endpoint = endpointName();
     for (const Mode& mode : modes) {

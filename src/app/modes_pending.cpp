@@ -3,6 +3,7 @@
 #include <stdexcept>
 
 #include "app/modes.h"
+#include "runtime/event_queue.h"
 
 namespace dharl {
 
@@ -11,6 +12,9 @@ namespace {
 [[noreturn]] void fail(const char* option) {
     throw std::runtime_error(std::string(option) + " isn't part of this build");
 }
+
+// Else it would be started again and again.
+const ev::ExitException missingAgent(20, "the agent isn't part of this build");
 
 }  // namespace
 
@@ -30,10 +34,10 @@ int runAsService(const std::string&, const std::function<int()>&) {
     fail("--service");
 }
 int runService(const std::string&, AConfigDB&, AConfigDB&) {
-    fail("--service");
+    throw missingAgent;
 }
 int runAll(const std::string&, AConfigDB&, AConfigDB&) {
-    fail("--full");
+    throw missingAgent;
 }
 
 }  // namespace dharl

@@ -24,13 +24,16 @@ struct Respawn : std::runtime_error {
 
 }  // namespace dharl
 
-// Runs the agent, as a service or in a process with its user interface, and returns the exit code.
-//
-// When the agent ends otherwise than it was told to, it is started again: a service by its
-// supervisor, any other process by itself. For an hour after its removal it doesn't start at all,
-// as the removal program may still be at work.
+// What the agent is when it runs: a service, or a process that has its user interface, too. The
+// first store holds its settings, the second those of its connections.
 struct AgentModes {
     using Mode = std::function<int(AConfigDB& settings, AConfigDB& proxySettings)>;
     Mode service, full;
 };
+
+// Runs the agent in the mode that the arguments name and returns the exit code.
+//
+// When the agent fails it is started again: a service by its supervisor, any other process by
+// itself. For an hour after its removal it doesn't start at all, as the removal program may still
+// be at work.
 int run(const AgentModes& modes, const CCmdLineArgs& arguments = CCmdLineArgs::current());

@@ -1,5 +1,7 @@
 #include "app/start_up.h"
 
+#include <unistd.h>
+
 #include <algorithm>
 #include <cstdlib>
 #include <exception>

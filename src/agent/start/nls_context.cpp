@@ -4,9 +4,9 @@
 #include <stdexcept>
 
 #include "config/site_settings.h"
+#include "host/files.h"
 #include "log/log.h"
 #include "nls/translator.h"
-#include "platform/file.h"
 #include "platform/folders.h"
 #include "runtime/clocks.h"
 #include "runtime/event_queue.h"
@@ -64,23 +64,6 @@ bool isLocaleCode(std::string_view code) {
     });
 }
 
-// Puts the rest of the response into a file, unless that fails: then an older one stays.
-void savePack(CHTTPResponse& response, const std::string& path) {
-    CFile file;
-    if (!file.open(path + ".tmp", "wb"))
-        throw std::runtime_error("error opening for write: " + path);
-    file.removeOnDestroy();
-    char piece[16384];
-    size_t total = 0;
-    while (const int size = response.read(piece, sizeof piece)) {
-        total += size_t(size);
-        if (total > largestPack || !file.writeBytes(piece, size_t(size)))
-            throw std::runtime_error("error writing: " + path);
-    }
-    if (!file.close() || file.renameTo(path) != 0)
-        throw std::runtime_error("error writing: " + path);
-}
-
 struct Pack {
     std::string localeCode, path;
 };
@@ -99,7 +82,11 @@ Pack downloadRDF(CHTTPRequest& request, CTCPSocket& socket, AConfigDB& settings)
     const std::string path = CEnvironment::GetAppDataDir().path() + code + ".rdf";
     const std::string key = timestampKey + code;
     if (settings.getValue(key, {}, section) != timestamp || !CPath::existsPath(path)) {
-        savePack(response, path);
+        response.readBody(largestPack);
+        // Every user's process may read it.
+        if (const auto error =
+                host::replaceFile(path, response.getBody(), host::AccessRule::localUsers()))
+            throw std::runtime_error("error writing " + path + ": " + host::errorText(error));
         settings.setValue(key, timestamp, section);
     }
     return {code, path};
