@@ -12,7 +12,7 @@ from session import Session
 from upgrade import Upgrade
 
 PAGE = re.compile(
-    r"[A-Z]+ (?P<path>/[^\s?]*)\??(?P<query>\S*) HTTP/1\.[01]\r\n"
+    r"[A-Z]+ (?P<path>/[^\s?]*)(?:\?(?P<query>\S*))? HTTP/1\.[01]\r\n"
     r"(?P<headers>(?:[^\r\n]+\r\n)*)"
     r"\r\n")
 UPGRADE = re.compile(
@@ -82,8 +82,9 @@ class Connection:
                 return getattr(doers[name], name)(action.pop(name), **action)
         raise ValueError(f"{action} names none of {', '.join(doers)}")
 
-    def answer(self, status, body=b""):
-        """Answers the agent's HTTP request. Any status but 101 ends the connection."""
+    def answer(self, status, body=""):
+        """Answers the agent's HTTP request, with the text if there is one. Any status but 101 ends
+        the connection."""
         body = body.encode() if isinstance(body, str) else body
         status = HTTPStatus(int(status))
         self._say(f"HTTP/1.1 {status} {status.phrase}\r\n".encode())
@@ -138,6 +139,7 @@ class Connection:
             return
         if page:
             self._headers = "".join(re.findall("X-Request-Id: .*\n", page["headers"]))
-        if not page or not self._happened(page["path"], **dict(parse_qsl(page["query"]))):
+            query = dict(parse_qsl(page["query"] or "", keep_blank_values=True))
+        if not page or not self._happened(page["path"], query=query):
             self.answer(HTTPStatus.NOT_FOUND)
             raise Malformed(f"unknown request {head!r}")

@@ -107,7 +107,7 @@ TEST_F(Languages, areValidatedByTheAppliancesList) {
 TEST_F(Languages, areAskedForOncePerBuildAndOnRequest) {
     offerLocales({"de-de*"});
     EXPECT_EQ(m_nls.localeCode(true), "de-de");
-    EXPECT_EQ(m_appliance.wait("/get_locale_list")["comp"], "harl");
+    EXPECT_EQ(m_appliance.wait("/get_locale_list")["query"]["comp"], "harl");
     m_appliance.on("/get_locale_list", page("1 Failure"));
     EXPECT_EQ(m_nls.localeCode(true), "de-de");
 
@@ -122,12 +122,17 @@ TEST_F(Languages, areAskedForOncePerBuildAndOnRequest) {
     EXPECT_EQ(m_nls.localeCode(true), "it-it");
 }
 
+TEST_F(Languages, nameThingsAsTheApplianceDoes) {
+    EXPECT_TRUE(m_nls.loadGlobalRDF("", "KEY", false));
+    EXPECT_EQ(TR("#PRODUCT by #COMPANY"), "Remote Support by Example");
+}
+
 TEST_F(Languages, areSpokenAsTheirPacksSay) {
     const tavlo::Capture log(tavlo::Category::SOCK_HTTP);
     offerPack("de-de", "T1", packSaying("Hallo"));
     ASSERT_TRUE(m_nls.loadGlobalRDF("", "K3Y", false));
     EXPECT_EQ(TR("Hello"), "Hallo");
-    EXPECT_EQ(m_appliance.wait("/get_rdf")["gskey"], "K3Y");
+    EXPECT_EQ(m_appliance.wait("/get_rdf")["query"]["gskey"], "K3Y");
     EXPECT_FALSE(log.contains("K3Y"));
     EXPECT_EQ(m_nls.localeCode(false), "de-de");
     EXPECT_EQ(m_settings.getValue("locale_code"), "de-de");
@@ -135,7 +140,7 @@ TEST_F(Languages, areSpokenAsTheirPacksSay) {
     // By its code, and what the appliance calls unchanged isn't read.
     offerPack("de-de", "T1", packSaying("Servus"));
     EXPECT_EQ(m_nls.fetchRDF("de-de", "", false), "de-de");
-    EXPECT_EQ(m_appliance.wait("/get_rdf")["locale_code"], "de-de");
+    EXPECT_EQ(m_appliance.wait("/get_rdf")["query"]["locale_code"], "de-de");
     EXPECT_EQ(fileOf("de-de"), packSaying("Hallo"));
 
     offerPack("de-de", "T2", packSaying("Servus"));
