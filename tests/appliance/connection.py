@@ -85,13 +85,14 @@ class Connection:
     def answer(self, status, body=""):
         """Answers the agent's HTTP request, with the text if there is one. Any status but 101 ends
         the connection."""
+        body = body.encode() if isinstance(body, str) else body
         status = HTTPStatus(int(status))
         self._say(f"HTTP/1.1 {status} {status.phrase}\r\n".encode())
         if status == HTTPStatus.SWITCHING_PROTOCOLS:
             self._say(f"Connection: upgrade\r\n{self._headers}\r\n".encode())
         else:
-            self._say(f"Connection: close\r\nContent-Length: {len(body.encode())}\r\n"
-                      f"{self._headers}\r\n{body}".encode())
+            self._say(f"Connection: close\r\nContent-Length: {len(body)}\r\n"
+                      f"{self._headers}\r\n".encode() + body)
             self.close()
 
     def raw(self, digits):
