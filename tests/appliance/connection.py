@@ -9,6 +9,7 @@ from urllib.parse import parse_qsl
 
 from frames import Malformed
 from session import Session
+from upgrade import Upgrade
 
 PAGE = re.compile(
     r"[A-Z]+ (?P<path>/[^\s?]*)(?:\?(?P<query>\S*))? HTTP/1\.[01]\r\n"
@@ -24,7 +25,8 @@ UPGRADE = re.compile(
     r"\r\n")
 
 # Who takes over after an upgrade, by the name of the protocol.
-PROTOCOLS = {"tolvane support desk harlen client full thin": Session}
+PROTOCOLS = {"tolvane support desk harlen client full thin": Session,
+             "tolvane support desk harlen client upgrade": Upgrade}
 
 
 class Connection:
@@ -135,7 +137,8 @@ class Connection:
         if upgrade and upgrade["protocol"] in PROTOCOLS:
             self._session = PROTOCOLS[upgrade["protocol"]](self._say, self._happened)
             self._headers = f"Upgrade: {upgrade['protocol']}\r\n"
-            self._happened("upgrade", host=upgrade["host"], company=upgrade["company"] or "")
+            self._happened(self._session.BEGINNING,
+                           host=upgrade["host"], company=upgrade["company"] or "")
             return
         if page:
             self._headers = "".join(re.findall("X-Request-Id: .*\n", page["headers"]))

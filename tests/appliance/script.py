@@ -30,6 +30,8 @@ def _page(content):
 MANNERS = {
     "upgrade": [{"answer": 101}],
     "/np": [{"answer": 204}],
+    "asksForBuild": [{"answer": 101}, {"line": "25.1;r2;d2;"}],
+    "needsUpdate": [{"close": None}],
     "thinControlPing": [{"echo": "thinControlPong"}],
     "thinHarlenAuthenticate": [
         {"send": "thinHarlenAuthenticateSuccess", "key": "", "updateToken": "update-token"},

@@ -30,6 +30,45 @@ struct User {
     dato::rp::Client client{transport};
 };
 
+// A service that dies of the request with this number.
+void serveUntil(int lastRequest, const std::function<void()>& ready) {
+    dato::rp::TestServer service;
+    TestHarlenClient agent;
+    const HarlenClientProxiedServer shown(agent, service.server);
+    signals::has_slots slots;
+    service.transport.eventMessageReceived.connect(&slots, [&] {
+        if (--lastRequest == 0)
+            raise(SIGKILL);
+    });
+    service.run(ready);
+}
+
+// The first test: it starts processes, so no thread may have run in this one. The service dies
+// while a mirror is made and, after some thirty requests, while one waits for an answer.
+TEST(Proxied, hearsAtOnceOfTheEndOfTheService) {
+    const host::TestHost machine;
+    bool isMade = false;
+    for (int lastRequest = 1; !isMade; lastRequest += 6) {
+        const host::TestProcess service([&](const auto& ready) { serveUntil(lastRequest, ready); });
+        User user;
+        bool isDisconnected = false;
+        signals::has_slots slots;
+        user.transport.eventDisconnected.connect(&slots, [&] { isDisconnected = true; });
+
+        const auto start = std::chrono::steady_clock::now();
+        const auto use = [&] {
+            HarlenClientProxied mirror(user.client);
+            isMade = true;
+            while (true)
+                mirror.requestSendStats();
+        };
+        EXPECT_THROW(use(), std::runtime_error);
+        while (!isDisconnected)
+            user.context.exec({std::chrono::milliseconds(1)});
+        EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(1));
+    }
+}
+
 // Service and user in one process, for a test that looks at both sides.
 class ProxiedTest : public testing::Test {
 protected:
@@ -212,44 +251,6 @@ TEST_F(ProxiedTest, aFailureLeavesNothingBehind) {
     EXPECT_THROW(HarlenClientProxied{m_user.client}, dato::rp::NoSuchPublish);
     settle();
     EXPECT_TRUE(state.noSubscribers());
-}
-
-// A service that dies of the request with this number.
-void serveUntil(int lastRequest, const std::function<void()>& ready) {
-    dato::rp::TestServer service;
-    TestHarlenClient agent;
-    const HarlenClientProxiedServer shown(agent, service.server);
-    signals::has_slots slots;
-    service.transport.eventMessageReceived.connect(&slots, [&] {
-        if (--lastRequest == 0)
-            raise(SIGKILL);
-    });
-    service.run(ready);
-}
-
-// While a mirror is made and, after some thirty requests, while one waits for an answer.
-TEST(Proxied, hearsAtOnceOfTheEndOfTheService) {
-    const host::TestHost machine;
-    bool isMade = false;
-    for (int lastRequest = 1; !isMade; lastRequest += 6) {
-        const host::TestProcess service([&](const auto& ready) { serveUntil(lastRequest, ready); });
-        User user;
-        bool isDisconnected = false;
-        signals::has_slots slots;
-        user.transport.eventDisconnected.connect(&slots, [&] { isDisconnected = true; });
-
-        const auto start = std::chrono::steady_clock::now();
-        const auto use = [&] {
-            HarlenClientProxied mirror(user.client);
-            isMade = true;
-            while (true)
-                mirror.requestSendStats();
-        };
-        EXPECT_THROW(use(), std::runtime_error);
-        user.context.processEvents();
-        EXPECT_TRUE(isDisconnected);
-        EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(1));
-    }
 }
 
 }  // namespace
