@@ -89,13 +89,14 @@ class Connection:
     def answer(self, status, body="", type="text/plain"):
         """Answers the agent's HTTP request, with the text if there is one. Any status but 101 ends
         the connection."""
+        body = body.encode() if isinstance(body, str) else body
         status = HTTPStatus(int(status))
         self._say(f"HTTP/1.1 {status} {status.phrase}\r\n".encode())
         if status == HTTPStatus.SWITCHING_PROTOCOLS:
             self._say(f"Connection: upgrade\r\n{self._headers}\r\n".encode())
         else:
             self._say(f"Connection: close\r\nContent-Type: {type}\r\n"
-                      f"Content-Length: {len(body.encode())}\r\n{self._headers}\r\n{body}".encode())
+                      f"Content-Length: {len(body)}\r\n{self._headers}\r\n".encode() + body)
             self.close()
 
     def raw(self, digits):

@@ -8,6 +8,7 @@ from functools import partial
 from hashlib import sha256
 from itertools import count
 
+import languages
 from connection import Connection
 
 FIELD = re.compile(r"\w+=")
@@ -30,6 +31,8 @@ def _page(content):
 MANNERS = {
     "upgrade": [{"answer": 101}],
     "/np": [{"answer": 204}],
+    "/get_locale_list": [{"answer": 200, "body": languages.LIST}],
+    "/get_rdf": [{"answer": 200, "body": languages.PACK}],
     "asksForBuild": [{"answer": 101}, {"line": "25.1;r2;d2;"}],
     "needsUpdate": [{"close": None}],
     "thinControlPing": [{"echo": "thinControlPong"}],

@@ -82,8 +82,8 @@ struct CallbackButtonDeployer::Profile {
 };
 
 CallbackButtonDeployer::CallbackButtonDeployer(HarlenClientLogicInterface& agent,
-                                               HarlenClientEvents& events, Languages languages)
-    : m_agent(agent), m_languages(std::move(languages)) {
+                                               HarlenClientEvents& events, NLSContext& nls)
+    : m_agent(agent), m_nls(nls) {
     events.eventConfigChanged.connect(
         &m_slots, [this](const wire::HarlenClientConfig& config) { onConfigChanged(config); });
 }
@@ -126,7 +126,7 @@ CallbackButtonDeployer::Profile CallbackButtonDeployer::fetchDeploymentData(cons
 
     const auto whose =
         CEnvironment::IsElevated() ? CEnvironment::SystemLanguage : CEnvironment::UserLanguage;
-    const std::string locale = m_languages.systemLocaleCode(CEnvironment::GetUILanguage(whose));
+    const std::string locale = m_nls.systemLocaleCode(CEnvironment::GetUILanguage(whose));
     json answer = makeCBHTTPRequest(m_agent, CHTTPRequest::Get10, id, "callback_button_profile",
                                     {{"locale_code", locale}}, &m_isEnding);
     json& data = answer["profile_data"];

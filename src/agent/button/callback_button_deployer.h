@@ -2,9 +2,9 @@
 
 #include <string>
 
-#include "agent/button/languages.h"
 #include "agent/common/events.h"
 #include "agent/common/logic_interface.h"
+#include "agent/start/nls_context.h"
 #include "runtime/signals.h"
 
 namespace harlen {
@@ -16,9 +16,9 @@ namespace harlen {
 // It works on the session's thread, which waits for the appliance's web side meanwhile.
 class CallbackButtonDeployer {
 public:
-    // Both references have to outlive it. Make it before the session starts.
+    // All of them have to outlive it. Make it before the session starts.
     CallbackButtonDeployer(HarlenClientLogicInterface& agent, HarlenClientEvents& events,
-                           Languages languages);
+                           NLSContext& nls);
     ~CallbackButtonDeployer() { m_isEnding = true; }
 
     // Removes what these settings say there is. Logs what goes wrong.
@@ -32,7 +32,7 @@ private:
     void deploy(const std::string& id, int clock, const Profile& profile);
 
     HarlenClientLogicInterface& m_agent;
-    const Languages m_languages;
+    NLSContext& m_nls;
     host::AbortFlag m_isEnding = false;
     signals::has_slots m_slots;  // last
 };

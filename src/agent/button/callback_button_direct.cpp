@@ -116,10 +116,10 @@ CallbackButton::SubmitResult CallbackButtonDirect::handleSubmission(const std::s
 }
 
 std::pair<std::string, std::string> CallbackButtonDirect::fetchRDF(const std::string& localeCode) {
-    std::string fetched = m_languages.fetchRDF(m_languages.systemLocaleCode(localeCode));
+    std::string fetched = m_nls.fetchRDF(m_nls.systemLocaleCode(localeCode), {}, false);
     if (fetched.empty())
         fetched = "en-us";
-    return {fetched, m_languages.lastDownloadedRDFFilename(fetched)};
+    return {fetched, m_nls.lastDownloadedRDFFilename(fetched)};
 }
 
 }  // namespace harlen

@@ -1,9 +1,9 @@
 #pragma once
 
-#include "agent/button/languages.h"
 #include "agent/common/callback_button.h"
 #include "agent/common/logic_interface.h"
 #include "agent/endpoint/session_client.h"
+#include "agent/start/nls_context.h"
 #include "runtime/thread.h"
 
 namespace harlen {
@@ -13,10 +13,9 @@ namespace harlen {
 // It belongs to one thread. A submission never throws: its result tells the failure.
 class CallbackButtonDirect : public CallbackButton {
 public:
-    // Both references have to outlive it.
-    CallbackButtonDirect(HarlenClientLogicInterface& agent, SessionClient& client,
-                         Languages languages)
-        : m_agent(agent), m_client(client), m_languages(std::move(languages)) {}
+    // All of them have to outlive it.
+    CallbackButtonDirect(HarlenClientLogicInterface& agent, SessionClient& client, NLSContext& nls)
+        : m_agent(agent), m_client(client), m_nls(nls) {}
 
     // Also gets the session client meanwhile, which a submission then needn't wait for.
     Behavior behavior(const std::string& id, const std::string& localeCode) override;
@@ -38,7 +37,7 @@ private:
 
     HarlenClientLogicInterface& m_agent;
     SessionClient& m_client;
-    const Languages m_languages;
+    NLSContext& m_nls;
     CThread m_download;  // last
 };
 

@@ -207,9 +207,10 @@ TEST_F(CallbackButtonDirect, asksOnlyForButtons) {
     appliance.wait(path);
 }
 
-TEST_F(CallbackButtonDirect, findsThePackOfALanguage) {
-    EXPECT_EQ(m_button.fetchRDF("de_AT.UTF-8"), std::pair("de-de"s, "de-de.rdf"s));
-    EXPECT_EQ(m_button.fetchRDF("xx"), std::pair("en-us"s, "en-us.rdf"s));
+TEST_F(CallbackButtonDirect, hasThePackOfALanguage) {
+    const std::string pack = machine.path() + "data/en-us.rdf";
+    EXPECT_EQ(m_button.fetchRDF("de_AT.UTF-8"), std::pair("en-us"s, pack));
+    EXPECT_TRUE(CPath::existsPath(pack));
 }
 
 }  // namespace

@@ -1,7 +1,5 @@
 #pragma once
 
-#include <utility>
-
 #include "agent/button/callback_button_deployer.h"
 #include "agent/button/callback_button_direct.h"
 #include "agent/remote/callback_button_proxied_server.h"
@@ -12,13 +10,10 @@ namespace harlen {
 // the agent's session starts and the server's transport listens.
 class CallbackButtonService {
 public:
-    // All references have to outlive it.
+    // All of them have to outlive it.
     CallbackButtonService(HarlenClientLogicInterface& agent, HarlenClientEvents& events,
-                          SessionClient& client, const Languages& languages,
-                          dato::rp::Server& server)
-        : m_deployer(agent, events, languages),
-          m_button(agent, client, languages),
-          m_shown(m_button, server) {}
+                          SessionClient& client, NLSContext& nls, dato::rp::Server& server)
+        : m_deployer(agent, events, nls), m_button(agent, client, nls), m_shown(m_button, server) {}
 
 private:
     CallbackButtonDeployer m_deployer;

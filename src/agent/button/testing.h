@@ -41,15 +41,8 @@ struct TestButton {
     SessionClient client{agent.settings(), agent.connectionFactory()};
     TransportServerIPC transport{agent.eventContext()};
     dato::rp::Server server{transport};
-    std::optional<CallbackButtonService> service{
-        std::in_place,
-        agent,
-        events,
-        client,
-        Languages{[](const std::string& locale) { return locale.substr(0, 2); },
-                  [](const std::string& code) { return code == "de" ? "de-de" : ""; },
-                  [](const std::string& code) { return code + ".rdf"; }},
-        server};
+    NLSContext nls{agent.settings().db(), agent.connectionFactory()};
+    std::optional<CallbackButtonService> service{std::in_place, agent, events, client, nls, server};
     std::optional<dato::rp::TestClient> user;
 };
 
