@@ -15,21 +15,18 @@ namespace {
 
 constexpr int emissionsPerRound = 10'000;
 
-struct Receiver : signals::has_slots {
-    void onNumber(int number) { benchmark::DoNotOptimize(sum += number); }
-    int sum = 0;
-};
-
 void emit(benchmark::State& state) {
     // Locks and reference counts are cheaper in a process that never had a second thread.
     std::thread([] {}).join();
 
-    Receiver receiver;
+    int sum = 0;
+    const auto slot = [&sum](int number) { benchmark::DoNotOptimize(sum += number); };
+    signals::has_slots slots;
     signals::signal<int> ours;
     boost::signals2::signal<void(int)> boosts;
     for (int64_t i = 0; i < state.range(0); ++i) {
-        ours.connect(&receiver, &Receiver::onNumber);
-        boosts.connect([&receiver](int number) { receiver.onNumber(number); });
+        ours.connect(&slots, slot);
+        boosts.connect(slot);
     }
 
     const auto time = [](auto emitOne, double& fastest) {

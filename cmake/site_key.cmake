@@ -13,5 +13,5 @@ endif()
 set_property(DIRECTORY APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS ${site_key})
 file(READ ${site_key} site_key)
 string(REGEX REPLACE "-----[A-Z ]+-----|\n" "" site_key "${site_key}")
-set_source_files_properties(config/site_file.cpp PROPERTIES
+set_source_files_properties(config/site_settings.cpp PROPERTIES
   COMPILE_DEFINITIONS "VORLA_SITE_KEY=\"${site_key}\"")

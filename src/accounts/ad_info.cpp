@@ -5,7 +5,7 @@
 
 #include "host/accounts/directory.h"
 #include "log/log.h"
-#include "platform/computer.h"
+#include "platform/environment.h"
 
 namespace misc::win32::ADInfo {
 namespace {

@@ -1,10 +1,8 @@
 #pragma once
 
 #include <chrono>
-#include <map>
-#include <mutex>
+#include <memory>
 #include <string>
-#include <utility>
 
 #include "config/config_db.h"
 
@@ -13,12 +11,13 @@
 // when the time is over.
 class CachingConfigDB : public AConfigDB {
 public:
-    // The other store must outlive this one. Nothing is remembered before setLifetimes().
-    explicit CachingConfigDB(AConfigDB& store) : m_store(store) {}
+    // Nothing is remembered before setLifetimes().
+    explicit CachingConfigDB(AConfigDB& store);
 
     // How long each value is good for, counted from when it was read. Forgets all values.
     void setLifetimes(std::chrono::milliseconds lifetime);
 
+    std::unique_ptr<AConfigDB> openSection(std::string_view name) override;
     void deleteValue(std::string_view key, std::string_view section = {}) override;
     void deleteSection(std::string_view section) override;
     std::vector<std::string> listKeys(std::string_view section = {}) override;
@@ -28,16 +27,11 @@ public:
                    const StoredValue& value) override;
 
 private:
-    struct Remembered {
-        std::optional<StoredValue> value;
-        int64_t until = 0;
-    };
-    using Name = std::pair<std::string, std::string>;
+    struct Memory;
 
-    static Name nameOf(std::string_view key, std::string_view section);
+    CachingConfigDB(std::shared_ptr<Memory> memory, std::string section)
+        : m_memory(std::move(memory)), m_section(std::move(section)) {}
 
-    AConfigDB& m_store;
-    std::mutex m_mutex;  // also held while the store works, so that no old value comes back
-    std::chrono::milliseconds m_lifetime{0};
-    std::map<Name, Remembered> m_values;
+    const std::shared_ptr<Memory> m_memory;  // the same for all sections
+    const std::string m_section;
 };

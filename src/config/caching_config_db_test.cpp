@@ -35,4 +35,9 @@ TEST(CachingConfigDB, asksAgainWhenTheTimeIsOver) {
     EXPECT_EQ(cache.getInt("a"), 0);
     cache.deleteSection("");
     EXPECT_EQ(cache.getInt("b"), 0);
+
+    const auto section = cache.openSection("B");
+    EXPECT_EQ(cache.getInt("a", 0, "b"), 0);
+    section->setInt("a", 5);
+    EXPECT_EQ(cache.getInt("a", 0, "b"), 5);
 }

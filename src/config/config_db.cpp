@@ -1,5 +1,7 @@
 #include "config/config_db.h"
 
+#include <system_error>
+
 #include "log/log.h"
 #include "platform/base64.h"
 #include "text/strings.h"
@@ -10,13 +12,22 @@ constexpr std::string_view anyPrefix = "~!";
 constexpr std::string_view base64Prefix = "~!b64~";
 constexpr std::string_view securedPrefix = "~!sv1~";
 
+// Whether the next attempt may succeed.
+bool isPassing(const std::exception& error) {
+    const auto* failure = dynamic_cast<const std::system_error*>(&error);
+    const host::ErrorCode code = failure ? failure->code().value() : int(host::Error::BadData);
+    return code != host::Error::BadData && code != host::Error::NotAllowed;
+}
+
+// Nothing for a value that is damaged or protected by another machine or user.
 std::optional<security::SecureBuffer> secured(std::string_view stored) {
     try {
         stored.remove_prefix(securedPrefix.size());
         auto value = security::SecureBuffer::importText(base64Decode(stored));
-        // Throws when it belongs to another machine or user.
-        return value.data().empty() ? std::nullopt : std::optional(std::move(value));
+        return value.empty() ? std::nullopt : std::optional(std::move(value));
     } catch (const std::exception& error) {
+        if (isPassing(error))
+            throw;
         LOG(UTIL, ERROR) << "can't read a secured setting -- " << error.what();
         return std::nullopt;
     }
@@ -28,42 +39,15 @@ std::string decoded(const std::string& stored) {
     if (!stored.starts_with(securedPrefix))
         return stored;
     const auto value = secured(stored);
-    const auto clear = value ? value->data() : security::SecureTemp();
+    if (!value)
+        return {};
+    const auto clear = value->data();
     return {clear.begin(), clear.end()};
 }
 
 std::string itemKey(std::string_view array, size_t index) {
     return std::string(array) + "_" + std::to_string(index);
 }
-
-class SectionOfConfigDB : public AConfigDB {
-public:
-    SectionOfConfigDB(AConfigDB& store, std::string_view name) : m_store(store), m_name(name) {}
-
-    void deleteValue(std::string_view key, std::string_view section) override {
-        m_store.deleteValue(key, in(section));
-    }
-    void deleteSection(std::string_view section) override { m_store.deleteSection(in(section)); }
-    std::vector<std::string> listKeys(std::string_view section) override {
-        return m_store.listKeys(in(section));
-    }
-    std::vector<std::string> listSections(std::string_view section) override {
-        return m_store.listSections(in(section));
-    }
-    std::optional<StoredValue> getStored(std::string_view key, std::string_view section) override {
-        return m_store.getStored(key, in(section));
-    }
-    bool setStored(std::string_view key, std::string_view section,
-                   const StoredValue& value) override {
-        return m_store.setStored(key, in(section), value);
-    }
-
-private:
-    std::string in(std::string_view section) const { return joinSections(m_name, section); }
-
-    AConfigDB& m_store;
-    const std::string m_name;
-};
 
 }  // namespace
 
@@ -141,10 +125,6 @@ bool AConfigDB::setArray(std::string_view name, const std::vector<std::string>& 
     for (size_t i = items.size(); i < oldSize; ++i)
         deleteValue(itemKey(name, i), section);
     return stored;
-}
-
-std::unique_ptr<AConfigDB> AConfigDB::openSection(std::string_view name) {
-    return std::make_unique<SectionOfConfigDB>(*this, name);
 }
 
 void AConfigDB::copySubtree(std::string_view from, AConfigDB& target, std::string_view to,

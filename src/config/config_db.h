@@ -7,7 +7,7 @@
 #include <string_view>
 #include <vector>
 
-#include "security/secure_key.h"
+#include "security/storable_secure_buffer.h"
 
 // A store of settings: texts by key, in sections that nest ("Proxy\Manual"). The empty section
 // is the store's root.
@@ -18,6 +18,9 @@
 //
 // Any text can be a value, but an empty one reads like none. Names ignore the case of A to Z.
 // Every call may come from any thread and is complete in itself; two calls are not one.
+//
+// What can't be read for the moment, for want of descriptors for instance, isn't absent: then
+// reading throws std::runtime_error.
 class AConfigDB {
 public:
     enum ValueType : uint32_t { Text = 1, ExpandableText = 2, Number = 4 };
@@ -53,9 +56,9 @@ public:
     bool setArray(std::string_view name, const std::vector<std::string>& items,
                   std::string_view section = {});
 
-    // A store whose root is that section, whether it exists yet or not. It works through this
-    // one and may not outlive it.
-    std::unique_ptr<AConfigDB> openSection(std::string_view name);
+    // A store whose root is that section, whether it exists yet or not. It may outlive this one.
+    // Without a name it is a second store of the same settings.
+    virtual std::unique_ptr<AConfigDB> openSection(std::string_view name) = 0;
 
     // Adds the values of a section to one of another store, and with `recursive` all below it.
     void copySubtree(std::string_view from, AConfigDB& target, std::string_view to, bool recursive);

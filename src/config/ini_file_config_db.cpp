@@ -1,8 +1,12 @@
 #include "config/ini_file_config_db.h"
 
+#include <stdexcept>
+
 #include "config/name_list.h"
 #include "log/log.h"
 #include "text/strings.h"
+
+using host::Error;
 
 namespace {
 
@@ -18,6 +22,10 @@ CINIFileConfigDB::CINIFileConfigDB(const CPath& path, std::string_view section,
     if (const host::ErrorCode error = m_file.create())
         LOGF(UTIL, ERROR, "%s -- Failed to touch [%s] [err:%d]",
              "CINIFileConfigDB::CINIFileConfigDB", m_file.path().path().c_str(), int(error));
+}
+
+std::unique_ptr<AConfigDB> CINIFileConfigDB::openSection(std::string_view name) {
+    return std::unique_ptr<AConfigDB>(new CINIFileConfigDB(m_file, joinSections(m_section, name)));
 }
 
 void CINIFileConfigDB::deleteValue(std::string_view key, std::string_view section) {
@@ -72,12 +80,18 @@ std::string CINIFileConfigDB::nameInFile(std::string_view section) const {
 }
 
 IniText CINIFileConfigDB::read() const {
-    constexpr host::ErrorCode missing = 2;
     auto text = m_file.read();
-    if (!text && text.code() != missing)
-        LOG(UTIL, ERROR) << "can't read " << m_file.path().path() << " -- "
-                         << host::errorText(text.code());
-    return IniText(text ? *std::move(text) : std::string());
+    if (text)
+        return IniText(*std::move(text));
+
+    const host::ErrorCode error = text.code();
+    const std::string failure =
+        "can't read " + m_file.path().path() + " -- " + host::errorText(error);
+    if (error == Error::NotAllowed)
+        LOG(UTIL, ERROR) << failure;
+    else if (error != Error::NotFound && error != Error::PathNotFound)
+        throw std::runtime_error(failure);
+    return IniText({});
 }
 
 bool CINIFileConfigDB::change(const std::function<void(IniText&)>& edit) {
@@ -89,5 +103,5 @@ bool CINIFileConfigDB::change(const std::function<void(IniText&)>& edit) {
     if (error)
         LOG(UTIL, ERROR) << "can't change " << m_file.path().path() << " -- "
                          << host::errorText(error);
-    return error == 0;
+    return !error;
 }

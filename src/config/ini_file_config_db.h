@@ -21,6 +21,7 @@ public:
     explicit CINIFileConfigDB(const CPath& path, std::string_view section = {},
                               bool createIfMissing = true);
 
+    std::unique_ptr<AConfigDB> openSection(std::string_view name) override;
     void deleteValue(std::string_view key, std::string_view section = {}) override;
     void deleteSection(std::string_view section) override;
     std::vector<std::string> listKeys(std::string_view section = {}) override;
@@ -31,6 +32,9 @@ public:
                    const StoredValue& value) override;
 
 private:
+    CINIFileConfigDB(const SettingsFile& file, std::string section)
+        : m_file(file), m_section(std::move(section)) {}
+
     std::string nameInFile(std::string_view section) const;
     IniText read() const;
     bool change(const std::function<void(IniText&)>& edit);

@@ -12,11 +12,12 @@ public:
         Both,       // and one of the primary to the secondary
     };
 
-    // Both stores must outlive this one. Without `mirrorWrites` new values go to the primary only;
-    // deleting always concerns both, or the old value would appear again.
+    // Without `mirrorWrites` new values go to the primary only; deleting always concerns both, or
+    // the old value would appear again.
     CMirrorConfigDB(AConfigDB& primary, AConfigDB& secondary, ReadSync readSync = ReadSync::None,
                     bool mirrorWrites = false);
 
+    std::unique_ptr<AConfigDB> openSection(std::string_view name) override;
     void deleteValue(std::string_view key, std::string_view section = {}) override;
     void deleteSection(std::string_view section) override;
     std::vector<std::string> listKeys(std::string_view section = {}) override;
@@ -26,8 +27,8 @@ public:
                    const StoredValue& value) override;
 
 private:
-    AConfigDB& m_primary;
-    AConfigDB& m_secondary;
+    const std::unique_ptr<AConfigDB> m_primary;
+    const std::unique_ptr<AConfigDB> m_secondary;
     const ReadSync m_readSync;
     const bool m_mirrorWrites;
 };

@@ -65,7 +65,29 @@ TEST_F(MirrorTest, sectionsAreMirrorsToo) {
     EXPECT_TRUE(section->setValue("max_offline_days", "9"));
     EXPECT_EQ(m_primary.getInt("max_offline_days", 0, "deploy-params"), 9);
     EXPECT_EQ(m_secondary.getInt("max_offline_days", 0, "deploy-params"), 9);
-    mirror.deleteSection("deploy-params");
-    EXPECT_TRUE(m_primary.listSections().empty());
-    EXPECT_TRUE(m_secondary.listSections().empty());
+}
+
+// What an installer left would otherwise be taken over again at each start.
+TEST_F(MirrorTest, deletesFromBothFiles) {
+    CMirrorConfigDB mirror(m_primary, m_secondary);
+    const auto section = mirror.openSection("install");
+    const auto remaining = [&] {
+        std::string all;
+        for (AConfigDB* store : {&m_primary, &m_secondary})
+            for (const char* name : {"install", "install\\deploy-params"})
+                all += joinStrings(store->listKeys(name), ",") + ";";
+        return all;
+    };
+    for (AConfigDB* store : {&m_primary, &m_secondary}) {
+        for (const char* key : {"a", "b", "c"})
+            store->setValue(key, "1", "install");
+        store->setValue("key_info", "x", "install\\deploy-params");
+    }
+    mirror.deleteValue("a", "install");
+    section->deleteValue("b");
+    EXPECT_EQ(remaining(), "c;key_info;c;key_info;");
+    section->deleteSection("deploy-params");
+    EXPECT_EQ(remaining(), "c;;c;;");
+    mirror.deleteSection("install");
+    EXPECT_EQ(remaining(), ";;;;");
 }

@@ -4,6 +4,7 @@
 #include <cstdlib>
 
 #include "log/log.h"
+#include "platform/impersonator.h"
 
 using host::Open;
 using host::RegistryKey;
@@ -43,9 +44,18 @@ CRegistryConfigDB::CRegistryConfigDB(host::Hive hive, std::string_view path, Acc
                         << host::errorText(key.code());
 }
 
+CRegistryConfigDB::CRegistryConfigDB(const CRegistryConfigDB& parent, std::string_view section)
+    : m_hive(parent.m_hive),
+      m_path(joinSections(parent.m_path, section)),
+      m_access(parent.m_access) {}
+
+std::unique_ptr<AConfigDB> CRegistryConfigDB::openSection(std::string_view name) {
+    return std::unique_ptr<AConfigDB>(new CRegistryConfigDB(*this, name));
+}
+
 bool CRegistryConfigDB::setKeyPerms(const FilePerms& perms) {
     auto key = open({}, Open::Write);
-    return m_access == Writable && key && key->restrict(perms.rule()) == 0;
+    return m_access == Writable && key && !key->restrict(perms.rule());
 }
 
 void CRegistryConfigDB::deleteValue(std::string_view key, std::string_view section) {
@@ -80,8 +90,11 @@ std::optional<AConfigDB::StoredValue> CRegistryConfigDB::getStored(std::string_v
     auto value = opened->value(valueName(key));
     if (!value)
         return std::nullopt;
-    const bool hasReferences = value->type == ExpandableText;
-    return StoredValue{hasReferences ? expandReferences(value->text) : value->text, value->type};
+    const bool isOthers = m_hive == host::Hive::Users ||
+                          (m_hive == host::Hive::CurrentUser && Impersonator::current());
+    if (!isOthers && value->type == ExpandableText)
+        value->text = expandReferences(value->text);
+    return StoredValue{value->text, value->type};
 }
 
 bool CRegistryConfigDB::setStored(std::string_view key, std::string_view section,
@@ -89,7 +102,7 @@ bool CRegistryConfigDB::setStored(std::string_view key, std::string_view section
     if (m_access != Writable)
         return false;
     auto opened = open(section, Open::Create);
-    return opened && opened->setValue(valueName(key), {value.type, value.text}) == 0;
+    return opened && !opened->setValue(valueName(key), {value.type, value.text});
 }
 
 host::Result<RegistryKey> CRegistryConfigDB::open(std::string_view section, Open how) const {

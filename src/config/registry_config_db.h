@@ -8,7 +8,8 @@
 #include "platform/file_perms.h"
 
 // Settings in a key of the registry, whose keys are the sections. The key "@" is the default
-// value of a section. References like "%HOME%" in expandable texts are replaced when read.
+// value of a section. References like "%HOME%" in expandable texts are replaced when read, except
+// in those of other users: they would learn what this process has in its environment.
 //
 //     CRegistryConfigDB override(host::Hive::LocalMachine, "Software\\Vendor\\proxy");
 //     const std::string host = override.getValue("host");
@@ -24,6 +25,7 @@ public:
     // Who may use the key and all below it.
     bool setKeyPerms(const FilePerms& perms);
 
+    std::unique_ptr<AConfigDB> openSection(std::string_view name) override;
     void deleteValue(std::string_view key, std::string_view section = {}) override;
     void deleteSection(std::string_view section) override;
     std::vector<std::string> listKeys(std::string_view section = {}) override;
@@ -33,6 +35,8 @@ public:
                    const StoredValue& value) override;
 
 private:
+    CRegistryConfigDB(const CRegistryConfigDB& parent, std::string_view section);
+
     host::Result<host::RegistryKey> open(std::string_view section, host::Open how) const;
 
     const host::Hive m_hive;

@@ -5,6 +5,7 @@
 #include <cstdlib>
 
 #include "host/testing.h"
+#include "host/user.h"
 #include "platform/path.h"
 
 using host::Hive;
@@ -62,6 +63,9 @@ TEST_F(RegistryConfigTest, expandsReferences) {
     const std::string text = "100% %CONFIG_TEST%/%CONFIG_TEST_NONE%%CONFIG_TEST%%";
     db.setValue("path", text, "", AConfigDB::ExpandableText);
     EXPECT_EQ(db.getValue("path"), "100% home/%CONFIG_TEST_NONE%home%");
+    // Another user could make us send him what the environment holds.
+    CRegistryConfigDB users(Hive::Users, host::userId(host::currentUser().uid) + "\\" + path);
+    EXPECT_EQ(users.getValue("path"), text);
     db.setValue("path", text);
     EXPECT_EQ(db.getValue("path"), text);
 }

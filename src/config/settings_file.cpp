@@ -1,31 +1,29 @@
 #include "config/settings_file.h"
 
-#include <filesystem>
-#include <string_view>
+#include <boost/endian/conversion.hpp>
 
 #include "host/files.h"
 #include "log/log.h"
 #include "platform/dir.h"
-#include "platform/file.h"
 #include "text/utf.h"
 
-namespace fs = std::filesystem;
+using host::Error;
 
 namespace {
 
-constexpr host::ErrorCode missing = 2;
-constexpr host::ErrorCode notAllowed = 5;
-constexpr host::ErrorCode tooLarge = 223;
-constexpr size_t sizeLimit = 100 << 20;
+constexpr size_t largestFile = 100 << 20;
+
+// The lock's file can lie in the folder of another user, who may keep it for as long as he likes.
+constexpr host::Wait lockLimit{std::chrono::seconds(10)};
 
 constexpr std::string_view byteOrderMark = "\xEF\xBB\xBF";
 
 std::u16string fromUtf16(std::string_view bytes, bool bigEndian) {
+    const auto* at = reinterpret_cast<const unsigned char*>(bytes.data());
     std::u16string text(bytes.size() / 2, 0);
-    for (size_t i = 0; i < text.size(); ++i) {
-        const auto first = uint8_t(bytes[2 * i]);
-        const auto second = uint8_t(bytes[2 * i + 1]);
-        text[i] = char16_t(bigEndian ? first << 8 | second : second << 8 | first);
+    for (char16_t& unit : text) {
+        unit = bigEndian ? boost::endian::load_big_u16(at) : boost::endian::load_little_u16(at);
+        at += 2;
     }
     return text;
 }
@@ -44,61 +42,33 @@ std::u16string fromWesternEuropean(std::string_view bytes) {
     return text;
 }
 
-// With a byte-order mark, unless there is no text. Empty also when UTF-16 is damaged.
-std::string asUtf8(const std::string& bytes) {
-    if (bytes.empty() || bytes.starts_with(byteOrderMark))
-        return bytes;
-    if (bytes.starts_with("\xFF\xFE") || bytes.starts_with("\xFE\xFF"))
-        return toUtf8(fromUtf16(bytes, bytes.starts_with('\xFE')));
-    const bool isUtf8 = !toWide(bytes).empty();
-    return std::string(byteOrderMark) + (isUtf8 ? bytes : toUtf8(fromWesternEuropean(bytes)));
-}
-
 }  // namespace
 
 SettingsFile::SettingsFile(const CPath& path)
     : m_path(path.getFullPath()), m_mutex("Global\\OLVANE-INI-LOCK:" + m_path.path()) {}
 
 host::Result<std::string> SettingsFile::read() const {
-    std::error_code error;
-    const uintmax_t size = fs::file_size(m_path.path(), error);  // only of regular files
-    CFile file(m_path);
-    if (error || !file.openMode("rb"))
-        return host::Failure{host::fromErrno(error ? error.value() : file.lastError())};
-
-    std::string text;
-    size_t used = 0;
-    // One byte more, to see the end. The file may have become a larger one since.
-    for (size_t room = size + 1; used == text.size(); room = 2 * used) {
-        if (room > sizeLimit + 1)
-            return host::Failure{tooLarge};
-        text.resize(room);
-        used += file.read(text.data() + used, 1, text.size() - used);
-    }
-    if (file.lastError())
-        return host::Failure{host::fromErrno(file.lastError())};
-    text.resize(used);
-    return text;
+    return host::readFile(m_path.path(), 0, largestFile);
 }
 
 host::ErrorCode SettingsFile::create() {
-    const auto lock = m_mutex.hold();
+    const auto lock = m_mutex.hold(lockLimit);
     if (!lock)
-        return notAllowed;
-    return m_path.exists() ? 0 : write({});
+        return Error::InUse;
+    return m_path.exists() ? Error::None : write({});
 }
 
 host::ErrorCode SettingsFile::change(const Edit& edit) {
-    const auto lock = m_mutex.hold();
+    const auto lock = m_mutex.hold(lockLimit);
     if (!lock)
-        return notAllowed;
+        return Error::InUse;
     auto present = read();
-    if (!present && present.code() != missing)
+    if (!present && present.code() != Error::NotFound)
         return present.code();  // what can't be read mustn't be overwritten
 
     const std::string old = present ? *std::move(present) : std::string();
     const std::string text = edit(old);
-    return text == old ? 0 : write(text);
+    return text == old ? Error::None : write(text);
 }
 
 host::ErrorCode SettingsFile::write(std::string_view text) const {
@@ -109,14 +79,26 @@ host::ErrorCode SettingsFile::write(std::string_view text) const {
     return host::replaceFile(m_path.path(), text, host::AccessRule::ownerOnly());
 }
 
+std::optional<std::string> textOfAnyEncoding(std::string_view bytes) {
+    if (bytes.starts_with(byteOrderMark))
+        return std::string(bytes.substr(byteOrderMark.size()));
+    if (bytes.starts_with("\xFF\xFE") || bytes.starts_with("\xFE\xFF")) {
+        const std::u16string wide = fromUtf16(bytes.substr(2), bytes.starts_with('\xFE'));
+        std::string text = toUtf8(wide);
+        return text.empty() && !wide.empty() ? std::nullopt : std::optional(std::move(text));
+    }
+    const bool isUtf8 = !toWide(bytes).empty();
+    return isUtf8 ? std::string(bytes) : toUtf8(fromWesternEuropean(bytes));
+}
+
 bool convertSettingsFileToUtf8(const CPath& path) {
     if (!path.exists())
         return true;
     bool isText = true;
     const host::ErrorCode error = SettingsFile(path).change([&](const std::string& bytes) {
-        const std::string text = asUtf8(bytes);
-        isText = bytes.empty() || !text.empty();
-        return isText ? text : bytes;
+        const auto text = textOfAnyEncoding(bytes);
+        isText = text.has_value();
+        return !isText || bytes.empty() ? bytes : std::string(byteOrderMark) + *text;
     });
     if (error || !isText)
         LOG(UTIL, ERROR) << "can't convert " << path.path() << " to UTF-8 -- "

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <functional>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -16,14 +17,15 @@ public:
 
     const CPath& path() const { return m_path; }
 
-    // The content; none for a missing file. Never waits for those who write.
+    // The content of at most 100 MiB; NotFound: there is no file. Never waits, neither for those
+    // who write nor for what somebody else has put at the path.
     host::Result<std::string> read() const;
 
     // Makes an empty file unless there is one.
     host::ErrorCode create();
 
     // Gives the file the content that `edit` makes of the present one. Nobody else changes it
-    // meanwhile.
+    // meanwhile. InUse: others have kept it for 10 s.
     using Edit = std::function<std::string(std::string)>;
     host::ErrorCode change(const Edit& edit);
 
@@ -34,6 +36,10 @@ private:
     host::NamedMutex m_mutex;  // among those who write
 };
 
-// Rewrites a file in UTF-16 or in Windows' Western European encoding, as older installers write
-// them, as UTF-8 with a byte-order mark. False when it can't; the file stays as it was then.
+// A file's text as UTF-8, which may be in UTF-16 or in Windows' Western European encoding. Without
+// a byte-order mark. Nothing for damaged UTF-16.
+std::optional<std::string> textOfAnyEncoding(std::string_view bytes);
+
+// Rewrites a file as UTF-8 with a byte-order mark, since older installers write others. False when
+// it can't; the file stays as it was then.
 bool convertSettingsFileToUtf8(const CPath& path);

@@ -4,11 +4,36 @@
 
 #include <filesystem>
 #include <fstream>
+#include <future>
 #include <iterator>
 
+#include "host/clock.h"
 #include "host/testing.h"
 
+using namespace std::chrono_literals;
 using namespace std::string_literals;
+
+TEST(SettingsFile, waitsForALockOnlySoLong) {
+    const host::TestHost host;
+    SettingsFile file(host.path() + "settings.ini");
+    std::promise<void> held, done;
+    const auto holder = std::async(std::launch::async, [&] {
+        file.change([&](const std::string&) {
+            held.set_value();
+            done.get_future().wait();
+            return "kept";
+        });
+    });
+    held.get_future().wait();
+    auto change = std::async(std::launch::async,
+                             [&] { return file.change([](const auto&) { return "lost"; }); });
+    while (change.wait_for(10ms) != std::future_status::ready)
+        host::shiftClocks(0s, 1s);
+    EXPECT_EQ(change.get(), host::Error::InUse);
+    done.set_value();
+    holder.wait();
+    EXPECT_EQ(*file.read(), "kept");
+}
 
 TEST(ConvertSettingsFileToUtf8, readsWhatOlderInstallersWrote) {
     const host::TestHost host;

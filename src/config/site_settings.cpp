@@ -1,6 +1,12 @@
 #include "config/site_settings.h"
 
 #include <mutex>
+#include <stdexcept>
+
+#include "config/settings_file.h"
+#include "crypto/asymmetric.h"
+#include "platform/base64.h"
+#include "text/escaped_text.h"
 
 namespace {
 
@@ -10,8 +16,26 @@ struct Table {
 };
 
 Table& table() {
-    static Table instance;
+    static auto& instance = *new Table;
     return instance;
+}
+
+// The settings behind the signature, which is the first line.
+std::string_view signedText(std::string_view content, const std::string& publicKey) {
+    const size_t lineEnd = content.find('\n');
+    const std::string bytes = base64Decode(content.substr(0, lineEnd));
+    if (lineEnd == content.npos || bytes.empty())
+        throw std::runtime_error("the site settings aren't signed");
+
+    const crypto::util::Buffer signature(bytes.data(), bytes.size());
+    const std::string_view text = content.substr(lineEnd + 1);
+    const auto& engine = crypto::asymmetric::engine();
+    if (!engine.isSignatureOf(signature, publicKey))
+        throw std::runtime_error("the site settings are signed with another key");
+    if (!engine.verifySignature(text.data(), text.size(), crypto::hash::Algorithm::SHA256,
+                                signature, publicKey))
+        throw std::runtime_error("the site settings have been changed since they were signed");
+    return text;
 }
 
 }  // namespace
@@ -32,7 +56,25 @@ void clearSiteSettings() {
     table().values.clear();
 }
 
+std::string siteSettingsKey() {
+    return base64Decode(VORLA_SITE_KEY);
+}
+
+void loadSiteSettings(const CPath& file, const std::string& publicKey) {
+    const auto content = SettingsFile(file).read();
+    if (!content)
+        throw std::runtime_error("can't read " + file.path() + ": " +
+                                 host::errorText(content.code()));
+    const auto settings = escapedTextToMap(signedText(*content, publicKey));
+
+    {
+        const std::lock_guard lock(table().mutex);
+        table().values = {settings.begin(), settings.end()};
+    }
+    siteSettingsLoaded().emit(settings);
+}
+
 signals::signal<std::map<std::string, std::string>>& siteSettingsLoaded() {
-    static signals::signal<std::map<std::string, std::string>> signal;
+    static auto& signal = *new signals::signal<std::map<std::string, std::string>>;
     return signal;
 }

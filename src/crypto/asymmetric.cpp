@@ -4,8 +4,7 @@
 
 #include <optional>
 
-#include "crypto/evp_digest.h"
-#include "crypto/openssl_errors.h"
+#include "crypto/openssl.h"
 #include "crypto/sign_stream.h"
 
 namespace crypto::asymmetric {
@@ -70,7 +69,7 @@ std::tuple<std::string, security::SecureBuffer> Engine::createRSAKeyPair(unsigne
     if (!key)
         util::throwOpenSSLErrors("failed to generate RSA keypair of " + std::to_string(bits) +
                                  " bits");
-    security::SecureTemp privateKey(i2d_PrivateKey(key.get(), nullptr));
+    security::LockedVector<char> privateKey(i2d_PrivateKey(key.get(), nullptr));
     auto* at = reinterpret_cast<unsigned char*>(privateKey.data());
     i2d_PrivateKey(key.get(), &at);
     return {host::openssl::encode(i2d_PUBKEY, key.get()),
@@ -80,7 +79,7 @@ std::tuple<std::string, security::SecureBuffer> Engine::createRSAKeyPair(unsigne
 std::unique_ptr<hash::Stream> Engine::createSignStream(
     hash::Algorithm algorithm, const security::SecureBuffer& privateKey) const {
     const EVP_MD* digest = digestFor(algorithm);
-    const security::SecureTemp clear = privateKey.data();
+    const security::LockedVector<char> clear = privateKey.data();
     const auto decodeRsa = [](EVP_PKEY** key, const unsigned char** bytes, long size) {
         return d2i_PrivateKey(EVP_PKEY_RSA, key, bytes, size);
     };

@@ -5,7 +5,7 @@
 #include <tuple>
 
 #include "crypto/hash.h"
-#include "security/secure_key.h"
+#include "security/storable_secure_buffer.h"
 
 // Signatures with RSA keys (PKCS #1 v1.5). Keys are in binary form (DER): a public one as
 // SubjectPublicKeyInfo, a private one as PKCS #1 or PKCS #8. Failures throw std::runtime_error.

@@ -1,16 +1,15 @@
 #pragma once
 
 #include <cstddef>
+#include <stdexcept>
 #include <string>
+#include <string_view>
 
+#include "platform/base64.h"
 #include "security/wiped.h"
+#include "text/hex.h"
 
 namespace crypto::util {
-
-// Both take any bytes. Hexadecimal digits are lower case; more than 10 MiB throw
-// std::runtime_error.
-std::string hexEncode(const void* data, size_t length);
-std::string base64Encode(const void* data, size_t length);
 
 // A digest, a signature or other bytes that are wiped after use.
 class Buffer : public security::WipedVector<unsigned char> {
@@ -20,8 +19,16 @@ public:
         : vector(static_cast<const unsigned char*>(data),
                  static_cast<const unsigned char*>(data) + length) {}
 
-    std::string toHex() const { return hexEncode(data(), size()); }
-    std::string toBase64() const { return base64Encode(data(), size()); }
+    // Throws std::runtime_error for more than 10 MiB.
+    std::string toHex() const {
+        if (size() > 10 << 20)
+            throw std::runtime_error("binLen too long [" + std::to_string(size()) + "]");
+        return ::toHex(bytes());
+    }
+    std::string toBase64() const { return base64Encode(bytes()); }
+
+private:
+    std::string_view bytes() const { return {reinterpret_cast<const char*>(data()), size()}; }
 };
 
 }  // namespace crypto::util

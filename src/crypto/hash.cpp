@@ -1,9 +1,6 @@
 #include "crypto/hash.h"
 
-#include <stdexcept>
-
-#include "crypto/evp_digest.h"
-#include "crypto/openssl_errors.h"
+#include "crypto/openssl.h"
 #include "host/openssl.h"
 
 namespace crypto::hash {
@@ -54,32 +51,6 @@ size_t Engine::blockSize(Algorithm algorithm) {
 const Engine& engine() {
     static const Engine instance;
     return instance;
-}
-
-const EVP_MD* evpDigestFor(Algorithm algorithm) {
-    switch (algorithm) {
-        case Algorithm::MD5:
-            return EVP_md5();
-        case Algorithm::SHA1:
-            return EVP_sha1();
-        case Algorithm::SHA224:
-            return EVP_sha224();
-        case Algorithm::SHA256:
-            return EVP_sha256();
-        case Algorithm::SHA384:
-            return EVP_sha384();
-        case Algorithm::SHA512:
-            return EVP_sha512();
-    }
-    return nullptr;
-}
-
-const EVP_MD* knownEvpDigest(Algorithm algorithm, const std::string& operation) {
-    const EVP_MD* digest = evpDigestFor(algorithm);
-    if (!digest)
-        throw std::runtime_error(operation + "unimplemented hash algorithm -- " +
-                                 std::to_string(static_cast<int32_t>(algorithm)));
-    return digest;
 }
 
 }  // namespace crypto::hash

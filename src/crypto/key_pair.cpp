@@ -50,7 +50,7 @@ public:
 }  // namespace
 
 const std::error_category& crypto_category() {
-    static const Category category;
+    static const Category& category = *new Category;
     return category;
 }
 
@@ -76,10 +76,6 @@ using host::openssl::Stream;
 
 constexpr int32_t longestLife = 120;
 constexpr int64_t day = 24 * 60 * 60;
-
-constexpr host::ErrorCode badKey = 0x80090020;
-constexpr host::ErrorCode badMessage = 0x80092002;
-constexpr host::ErrorCode noRecipient = 0x80092004;
 
 constexpr struct {
     int attribute;
@@ -149,9 +145,9 @@ KeyPair::KeyPair(const KeyPairParams& params) : m_params(params) {
 
     const ErrorScope errors;
     m_key.reset(EVP_RSA_gen(params.keyBits));
-    require(bool(m_key), badKey, "Failed to create CNG signature key");
+    require(bool(m_key), host::Error::KeyUnusable, "Failed to create CNG signature key");
     m_certificate = makeCertificate(m_key.get(), params);
-    require(bool(m_certificate), badKey, "CryptSignAndEncodeCertificate failed");
+    require(bool(m_certificate), host::Error::KeyUnusable, "CryptSignAndEncodeCertificate failed");
 }
 
 bool KeyPair::isExpired() const {
@@ -191,7 +187,7 @@ std::string KeyPair::exportCertificate(unsigned format) const {
                 PKCS7_content_new(message.get(), NID_pkcs7_data) &&
                 PKCS7_set_detached(message.get(), 1) &&
                 PKCS7_add_certificate(message.get(), m_certificate.get()),
-            badMessage, "CertSaveStore failed");
+            host::Error::Undecodable, "CertSaveStore failed");
     return encode(i2d_PKCS7, message.get());
 }
 
@@ -199,9 +195,9 @@ SecureBuffer KeyPair::decrypt(const std::string& message) const {
     requireLife();
     const ErrorScope errors;
     const auto envelope = decode<Message>(d2i_CMS_ContentInfo, message);
-    require(bool(envelope), badMessage, "CryptMsgUpdate failed.");
+    require(bool(envelope), host::Error::Undecodable, "CryptMsgUpdate failed.");
     require(CMS_decrypt_set1_pkey(envelope.get(), m_key.get(), m_certificate.get()) == 1,
-            noRecipient, "Failed to decrypt message.");
+            host::Error::ObjectNotFound, "Failed to decrypt message.");
 
     // CMS_decrypt() would leave the clear bytes on the stack.
     const Stream content(CMS_dataInit(envelope.get(), nullptr));
@@ -211,7 +207,7 @@ SecureBuffer KeyPair::decrypt(const std::string& message) const {
     while ((count = BIO_read(content.get(), clear.data() + size,
                              static_cast<int>(clear.size() - size))) > 0)
         size += count;
-    require(count == 0 && BIO_get_cipher_status(content.get()) == 1, badMessage,
+    require(count == 0 && BIO_get_cipher_status(content.get()) == 1, host::Error::Undecodable,
             "CryptMsgGetParam failed.");
     return SecureBuffer::fromBytes(clear.data(), size);
 }
@@ -219,10 +215,11 @@ SecureBuffer KeyPair::decrypt(const std::string& message) const {
 std::string KeyPair::encrypt(const std::string& recipient, const void* data, size_t length) const {
     const ErrorScope errors;
     const auto carrier = decode<Message>(d2i_CMS_ContentInfo, recipient);
-    require(bool(carrier), badMessage, "Failed adding CMS data to decode context");
+    require(bool(carrier), host::Error::Undecodable, "Failed adding CMS data to decode context");
     const Certificates certificates(CMS_get1_certs(carrier.get()));
     X509* certificate = sk_X509_value(certificates.get(), 0);
-    require(certificate, noRecipient, "Failed to read recipient certificate from decode context");
+    require(certificate, host::Error::ObjectNotFound,
+            "Failed to read recipient certificate from decode context");
 
     const EVP_PKEY* key = X509_get0_pubkey(certificate);
     if (!key || EVP_PKEY_get_bits(key) != 2048)
@@ -236,9 +233,9 @@ std::string KeyPair::encrypt(const std::string& recipient, const void* data, siz
     const Stream content(BIO_new_mem_buf(data, static_cast<int>(length)));
     require(envelope && CMS_set_detached(envelope.get(), 0) &&
                 CMS_add1_recipient_cert(envelope.get(), certificate, 0),
-            badKey, "Failed to create enveloped crypt msg.");
+            host::Error::KeyUnusable, "Failed to create enveloped crypt msg.");
     require(length <= INT_MAX && CMS_final(envelope.get(), content.get(), nullptr, CMS_BINARY),
-            badMessage, "CryptMsgUpdate failed.");
+            host::Error::Undecodable, "CryptMsgUpdate failed.");
     return encode(i2d_CMS_ContentInfo, envelope.get());
 }
 

@@ -3,8 +3,7 @@
 #include <stdexcept>
 #include <string>
 
-#include "crypto/evp_digest.h"
-#include "crypto/openssl_errors.h"
+#include "crypto/openssl.h"
 #include "crypto/sign_stream.h"
 
 namespace crypto::mac {
@@ -15,7 +14,7 @@ std::unique_ptr<hash::Stream> Engine::create(Algorithm algorithm, hash::Algorith
         throw std::runtime_error("unimplemented MAC algorithm -- " +
                                  std::to_string(static_cast<int32_t>(algorithm)));
     const EVP_MD* digest = hash::knownEvpDigest(hashAlgorithm);
-    const security::SecureTemp clear = key.data();
+    const security::LockedVector<char> clear = key.data();
     const host::openssl::Key evpKey(EVP_PKEY_new_raw_private_key(
         EVP_PKEY_HMAC, nullptr, reinterpret_cast<const unsigned char*>(clear.data()),
         clear.size()));

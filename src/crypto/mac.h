@@ -3,7 +3,7 @@
 #include <memory>
 
 #include "crypto/hash.h"
-#include "security/secure_key.h"
+#include "security/storable_secure_buffer.h"
 
 namespace crypto::mac {
 

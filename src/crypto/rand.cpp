@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <climits>
 
-#include "crypto/openssl_errors.h"
+#include "crypto/openssl.h"
 
 namespace crypto::rand {
 

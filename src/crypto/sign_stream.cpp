@@ -4,7 +4,7 @@
 
 #include <utility>
 
-#include "crypto/openssl_errors.h"
+#include "crypto/openssl.h"
 
 namespace crypto {
 

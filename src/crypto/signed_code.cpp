@@ -110,9 +110,8 @@ SignedCode::SignedCode(const std::string& path) {
 SignedCode::SignedCode(int file) : SignedCode("/proc/self/fd/" + std::to_string(file)) {}
 
 bool SignedCode::isSigned() const {
-    constexpr host::ErrorCode unreadable = 0x80092003;
-    constexpr host::ErrorCode noSignature = 0x800B0100;
-    return m_signature.trust != unreadable && m_signature.trust != noSignature;
+    return m_signature.trust != host::Error::Unreadable &&
+           m_signature.trust != host::Error::NotSigned;
 }
 
 bool SignedCode::HasSignatureFromPublisher(const SignedCodePublisher& publisher) const {

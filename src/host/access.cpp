@@ -6,11 +6,11 @@
 #include <algorithm>
 #include <cerrno>
 #include <map>
-#include <sstream>
 #include <string>
 #include <vector>
 
 #include "host/user.h"
+#include "text/strings.h"
 
 namespace host {
 
@@ -18,7 +18,7 @@ namespace {
 
 // The id that an alias stands for, or the text itself when it is an id; else nothing.
 std::string idOf(std::string_view text) {
-    static const std::map<std::string_view, std::string> aliases = {
+    static const auto& aliases = *new std::map<std::string_view, std::string>{
         {"SY", "S-1-5-18"},      // the system account
         {"BA", "S-1-5-32-544"},  // administrators
         {"BU", "S-1-5-32-545"},  // users
@@ -47,12 +47,8 @@ std::optional<Entry> takeEntry(std::string_view& text) {
     const size_t end = text.find(')');
     if (text[0] != '(' || end == std::string_view::npos)
         return std::nullopt;
-    std::istringstream stream(std::string(text.substr(1, end - 1)));
+    const std::vector<std::string> fields = splitAny(text.substr(1, end - 1), ";");
     text.remove_prefix(end + 1);
-
-    std::vector<std::string> fields;
-    for (std::string field; std::getline(stream, field, ';');)
-        fields.push_back(field);
     if (fields.size() != 6 || (fields[0] != "A" && fields[0] != "D"))
         return std::nullopt;
 
@@ -65,7 +61,7 @@ std::optional<Entry> takeEntry(std::string_view& text) {
 }  // namespace
 
 Result<AccessRule> AccessRule::parse(std::string_view sddl) {
-    constexpr Failure notUnderstood{1336};
+    constexpr Failure notUnderstood{Error::BadAccessRule};
     const size_t listStart = sddl.find("D:");
     if (listStart == std::string_view::npos)
         return notUnderstood;
@@ -113,7 +109,7 @@ Result<AccessRule> AccessRule::parse(std::string_view sddl) {
 
 ErrorCode AccessRule::applyTo(int file) const {
     if (isDefault())
-        return 0;
+        return Error::None;
     struct stat status;
     if (fstat(file, &status) != 0)
         return fromErrno(errno);
@@ -124,7 +120,7 @@ ErrorCode AccessRule::applyTo(int file) const {
         return fromErrno(errno);
     if (m_owner && currentUser().uid == 0 && fchown(file, *m_owner, -1) != 0)
         return fromErrno(errno);
-    return 0;
+    return Error::None;
 }
 
 mode_t AccessRule::pipeMode() const {

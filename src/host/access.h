@@ -16,7 +16,7 @@ namespace host {
 // everything to the umask. Apply a rule before writing content.
 class AccessRule {
 public:
-    static Result<AccessRule> parse(std::string_view sddl);  // 1336: not understood
+    static Result<AccessRule> parse(std::string_view sddl);  // BadAccessRule: not understood
     static AccessRule ownerOnly() { return AccessRule(Reach::Owner); }
     static AccessRule localUsers() { return AccessRule(Reach::LocalUsers); }
 

@@ -11,8 +11,8 @@ std::chrono::microseconds monotonicTime();  // since the machine started, sleep 
 // Seconds that local time is east of UTC at the time `at`.
 int utcOffset(std::chrono::seconds at);
 
-// For tests: moves both clocks on by these amounts. It wakes nobody, but no wait of this
-// program sleeps longer than 250 ms of real time before it looks at the clocks again.
+// For tests: moves both clocks on by these amounts. It wakes nobody, but a
+// host::Wait with a limit looks at them every 250 ms of real time.
 void shiftClocks(std::chrono::microseconds wall, std::chrono::microseconds monotonic);
 
 }  // namespace host

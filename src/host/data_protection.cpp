@@ -45,7 +45,7 @@ Context begin(const SecretKey& key, std::string_view head, std::string_view nonc
 
 Result<std::string> protectData(std::string_view clear, KeyOf whose) {
     if (clear.size() > INT_MAX)
-        return Failure{87};
+        return Failure{Error::BadParameter};
     const auto key = storedKey(whose, IfMissing::Make);
     if (!key)
         return Failure{key.code()};
@@ -56,18 +56,18 @@ Result<std::string> protectData(std::string_view clear, KeyOf whose) {
     std::string tag(tagSize, '\0');
     int size;
     if (RAND_bytes(bytesOf(nonce), nonceSize) != 1)
-        return Failure{31};
+        return Failure{Error::Failed};
     const Context context = begin(*key, head, nonce, true);
     if (!context ||
         !EVP_CipherUpdate(context.get(), bytesOf(text), &size, bytesOf(clear), clear.size()) ||
         !EVP_CipherFinal_ex(context.get(), nullptr, &size) ||
         !EVP_CIPHER_CTX_ctrl(context.get(), EVP_CTRL_AEAD_GET_TAG, tagSize, tag.data()))
-        return Failure{31};
+        return Failure{Error::Failed};
     return head + nonce + text + tag;
 }
 
 Result<std::vector<char>> unprotectData(std::string_view blob) {
-    constexpr Failure damaged{13};
+    constexpr Failure damaged{Error::BadData};
     if (blob.size() < headSize + nonceSize + tagSize || blob.size() > INT_MAX ||
         !blob.starts_with(mark))
         return damaged;
@@ -81,14 +81,14 @@ Result<std::vector<char>> unprotectData(std::string_view blob) {
 
     const auto key = storedKey(head.back() == 's' ? KeyOf::Machine : KeyOf::User, IfMissing::Fail);
     if (!key)
-        return key.code() == 2 ? damaged : Failure{key.code()};
+        return key.code() == Error::NotFound ? damaged : Failure{key.code()};
 
     std::vector<char> clear(text.size());
     int size;
     const Context context = begin(*key, head, nonce, false);
     if (!context ||
         !EVP_CipherUpdate(context.get(), bytesOf(clear), &size, bytesOf(text), text.size()))
-        return Failure{31};
+        return Failure{Error::Failed};
     if (!EVP_CIPHER_CTX_ctrl(context.get(), EVP_CTRL_AEAD_SET_TAG, tagSize, tag.data()) ||
         EVP_CipherFinal_ex(context.get(), nullptr, &size) != 1) {
         wipe(clear.data(), clear.size());

@@ -12,12 +12,12 @@ namespace host {
 // that the file with the value must be its owner's alone; or that of currentUser().
 enum class KeyOf { Machine, User };
 
-// Encrypts a value for a file or the registry. The first value makes the key. 5: there is no key
-// and no right to make one.
+// Encrypts a value for a file or the registry. The first value makes the key.
+// NotAllowed: there is no key and no right to make one.
 Result<std::string> protectData(std::string_view clear, KeyOf whose);
 
-// 13: damaged, or protected by another machine or user. The caller wipes the bytes, which stay in
-// one place: a short std::string would leave a copy wherever it was moved from.
+// BadData: damaged, or protected by another machine or user. The caller wipes the bytes, which stay
+// in one place: a short std::string would leave a copy wherever it was moved from.
 Result<std::vector<char>> unprotectData(std::string_view blob);
 
 }  // namespace host

@@ -15,6 +15,7 @@
 #include "host/testing.h"
 #include "host/user.h"
 
+using host::Error;
 using host::KeyOf;
 using host::Within;
 
@@ -81,10 +82,10 @@ TEST(DataProtection, whatIsNotWholeIsRefused) {
     for (size_t i = 0; i < blob.size(); ++i) {
         std::string damaged = blob;
         damaged[i] ^= 1;
-        EXPECT_EQ(host::unprotectData(damaged).code(), 13u) << i;
-        EXPECT_EQ(host::unprotectData(blob.substr(0, i)).code(), 13u) << i;
+        EXPECT_EQ(host::unprotectData(damaged).code(), Error::BadData) << i;
+        EXPECT_EQ(host::unprotectData(blob.substr(0, i)).code(), Error::BadData) << i;
     }
-    EXPECT_EQ(host::unprotectData(blob + "x").code(), 13u);
+    EXPECT_EQ(host::unprotectData(blob + "x").code(), Error::BadData);
 
     const auto empty = host::protectData("", KeyOf::Machine);
     ASSERT_TRUE(empty);
@@ -92,16 +93,25 @@ TEST(DataProtection, whatIsNotWholeIsRefused) {
     EXPECT_NE(protectedBy(KeyOf::User), blob);
 
     host::TestHost other;
-    EXPECT_EQ(host::unprotectData(blob).code(), 13u);
+    EXPECT_EQ(host::unprotectData(blob).code(), Error::BadData);
     EXPECT_NE(protectedBy(KeyOf::User), "");
-    EXPECT_EQ(host::unprotectData(blob).code(), 13u);
+    EXPECT_EQ(host::unprotectData(blob).code(), Error::BadData);
 }
 
 TEST(DataProtection, damagedKeyIsKept) {
     host::TestHost machine;
     std::ofstream(machine.path() + "machine.key") << "short";
-    EXPECT_EQ(host::protectData("secret", KeyOf::Machine).code(), 13u);
+    EXPECT_EQ(host::protectData("secret", KeyOf::Machine).code(), Error::BadData);
     EXPECT_EQ(std::filesystem::file_size(machine.path() + "machine.key"), 5u);
+}
+
+TEST(DataProtection, neverWaitsForAKey) {
+    host::TestHost machine;
+    protectedBy(KeyOf::User);
+    const std::string key = machine.path() + "user/" + std::to_string(geteuid()) + "/user.key";
+    std::filesystem::remove(key);
+    ASSERT_EQ(mkfifo(key.c_str(), 0600), 0);
+    EXPECT_EQ(host::protectData("secret", KeyOf::User).code(), Error::BadData);
 }
 
 TEST(DataProtection, usersShareTheMachinesKeyOnly) {
@@ -114,7 +124,7 @@ TEST(DataProtection, usersShareTheMachinesKeyOnly) {
         host::ActingAs acting(nobody);
         EXPECT_EQ(protectedBy(KeyOf::Machine), "error 5");
         EXPECT_NE(protectedBy(KeyOf::User), "error 5");
-        EXPECT_EQ(host::unprotectData(ofRoot).code(), 13u);
+        EXPECT_EQ(host::unprotectData(ofRoot).code(), Error::BadData);
     }
     const std::string ofMachine = protectedBy(KeyOf::Machine);
     host::ActingAs acting(nobody);
@@ -157,7 +167,7 @@ TEST(SecureMemory, protectionReachesAsFarAsAsked) {
         EXPECT_EQ(unprotect(foreign, reach) == block, readable) << static_cast<int>(reach);
     }
     std::byte odd[17];
-    EXPECT_EQ(host::protectMemory(odd, Within::Process), 87u);
+    EXPECT_EQ(host::protectMemory(odd, Within::Process), Error::BadParameter);
     EXPECT_EQ(host::protectMemory({}, Within::Process), 0u);
 }
 

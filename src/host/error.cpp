@@ -6,6 +6,7 @@
 #include <mutex>
 
 #include "host/root.h"
+#include "host/socket_error.h"
 
 namespace host {
 
@@ -17,72 +18,75 @@ struct Text {
 };
 
 constexpr Text texts[] = {
-    {0, "The operation succeeded."},
-    {2, "The file or entry was not found."},
-    {5, "Access was denied."},
-    {6, "The handle is not valid."},
-    {8, "There is not enough memory."},
-    {13, "The data is not valid."},
-    {31, "The operation failed in the system."},
-    {32, "Another process is using the file."},
-    {53, "The network path was not found."},
-    {87, "A parameter is not valid."},
-    {109, "The other end of the pipe was closed."},
-    {112, "The disk is full."},
-    {123, "The name is not valid."},
-    {183, "It exists already."},
-    {193, "The file is not a program that runs here."},
-    {206, "The file name is too long."},
-    {231, "The pipe is busy."},
-    {234, "There is more data."},
-    {1008, "Nobody is logged on."},
-    {1009, "The settings database is damaged."},
-    {1053, "The service did not answer in time."},
-    {1056, "The service is running already."},
-    {1060, "The service is not installed."},
-    {1062, "The service has not been started."},
-    {1063, "The process was not started as a service."},
-    {1072, "The service is marked for deletion."},
-    {1073, "The service exists already."},
-    {1155, "No program is associated with this kind of file."},
-    {1223, "The operation was cancelled."},
-    {1260, "A policy forbids this program."},
-    {1314, "The process lacks a privilege for this."},
-    {1332, "There is no account for this name or id."},
-    {1336, "The access rule is not valid."},
-    {1460, "The time allowed for the operation is over."},
-    {1603, "The installation failed."},
-    {1605, "The product is not installed."},
-    {1618, "Another installation is running."},
-    {1619, "The installation package could not be opened."},
-    {1622, "The installation log could not be opened."},
-    {1641, "The installation succeeded and has begun to restart the machine."},
-    {1722, "The remote service is not available."},
-    {2221, "The user name was not found."},
-    {3010, "The change takes effect after a restart."},
-    {8250, "The directory server is not operational."},
-    {8470, "The name was not found in the directory."},
-    {9003, "The DNS name does not exist."},
-    {9501, "There are no DNS records of this type."},
-    {10004, "The call was interrupted."},
-    {10013, "The socket may not be used in this way."},
-    {10024, "Too many sockets are open."},
-    {10035, "The socket is not ready yet."},
-    {10036, "A socket operation is in progress."},
-    {10038, "This is not a socket."},
-    {10054, "The peer reset the connection."},
-    {10107, "A network call failed in the system."},
-    {11001, "The host was not found."},
-    {11002, "The host name could not be looked up at the moment."},
-    {11003, "The lookup of the host name failed."},
-    {11004, "The host has no address of the requested type."},
-    {12002, "The request took too long."},
-    {12015, "The server requires a logon."},
-    {12178, "The automatic proxy service failed."},
-    {12180, "No proxy script was discovered."},
+    {Error::None, "The operation succeeded."},
+    {Error::NotFound, "The file or entry was not found."},
+    {Error::PathNotFound, "A folder of the path was not found."},
+    {Error::NotAllowed, "Access was denied."},
+    {Error::BadHandle, "The handle is not valid."},
+    {Error::OutOfMemory, "There is not enough memory."},
+    {Error::BadData, "The data is not valid."},
+    {Error::Failed, "The operation failed in the system."},
+    {Error::InUse, "Another process is using the file."},
+    {Error::OtherComputer, "The network path was not found."},
+    {Error::BadParameter, "A parameter is not valid."},
+    {Error::Disconnected, "The other end of the pipe was closed."},
+    {Error::DiskFull, "The disk is full."},
+    {Error::BadName, "The name is not valid."},
+    {Error::Exists, "It exists already."},
+    {Error::NotAProgram, "The file is not a program that runs here."},
+    {Error::NameTooLong, "The file name is too long."},
+    {Error::TooLarge, "The file is too large."},
+    {Error::Busy, "The pipe is busy."},
+    {Error::MoreData, "There is more data."},
+    {Error::NobodyLoggedOn, "Nobody is logged on."},
+    {Error::DamagedStore, "The settings database is damaged."},
+    {Error::ServiceSilent, "The service did not answer in time."},
+    {Error::ServiceRunning, "The service is running already."},
+    {Error::ServiceUnknown, "The service is not installed."},
+    {Error::ServiceNotRunning, "The service has not been started."},
+    {Error::NotAService, "The process was not started as a service."},
+    {Error::ServiceMarkedForDeletion, "The service is marked for deletion."},
+    {Error::ServiceExists, "The service exists already."},
+    {Error::NoProgramForTarget, "No program is associated with this kind of file."},
+    {Error::Cancelled, "The operation was cancelled."},
+    {Error::ForbiddenByPolicy, "A policy forbids this program."},
+    {Error::PrivilegeMissing, "The process lacks a privilege for this."},
+    {Error::AccountUnknown, "There is no account for this name or id."},
+    {Error::BadAccessRule, "The access rule is not valid."},
+    {Error::TimedOut, "The time allowed for the operation is over."},
+    {Error::InstallationFailed, "The installation failed."},
+    {Error::ProductUnknown, "The product is not installed."},
+    {Error::InstallerBusy, "Another installation is running."},
+    {Error::PackageUnreadable, "The installation package could not be opened."},
+    {Error::InstallationLogFailed, "The installation log could not be opened."},
+    {Error::RestartBegun, "The installation succeeded and has begun to restart the machine."},
+    {Error::NoSupervisor, "The remote service is not available."},
+    {Error::UserUnknown, "The user name was not found."},
+    {Error::RestartNeeded, "The change takes effect after a restart."},
+    {Error::DirectoryUnreachable, "The directory server is not operational."},
+    {Error::NotInDirectory, "The name was not found in the directory."},
+    {Error::DnsNameUnknown, "The DNS name does not exist."},
+    {Error::DnsRecordsMissing, "There are no DNS records of this type."},
+    {SocketError::Interrupted, "The call was interrupted."},
+    {SocketError::NotAllowed, "The socket may not be used in this way."},
+    {SocketError::TooManySockets, "Too many sockets are open."},
+    {SocketError::WouldBlock, "The socket is not ready yet."},
+    {SocketError::InProgress, "A socket operation is in progress."},
+    {SocketError::NotASocket, "This is not a socket."},
+    {SocketError::ConnectionReset, "The peer reset the connection."},
+    {SocketError::SystemCallFailed, "A network call failed in the system."},
+    {SocketError::HostUnknown, "The host was not found."},
+    {SocketError::LookupUnavailable, "The host name could not be looked up at the moment."},
+    {SocketError::LookupFailed, "The lookup of the host name failed."},
+    {SocketError::NoAddress, "The host has no address of the requested type."},
+    {Error::RequestTimedOut, "The request took too long."},
+    {Error::LogonRequired, "The server requires a logon."},
+    {Error::ProxyScriptFailed, "The automatic proxy service failed."},
+    {Error::ProxyScriptNotFound, "No proxy script was discovered."},
+    // Of the security packages.
     {0x00090312, "The negotiation needs another message."},
     {0x00090320, "The peer asks for credentials that were not given."},
-    {0x80090020, "An internal cryptographic error occurred."},
+    {Error::KeyUnusable, "An internal cryptographic error occurred."},
     {0x80090300, "There is not enough memory for the security package."},
     {0x80090301, "The security handle is not valid."},
     {0x80090302, "The security package does not support this function."},
@@ -98,18 +102,18 @@ constexpr Text texts[] = {
     {0x80090310, "The message is out of sequence."},
     {0x80090311, "No authority could be reached for the authentication."},
     {0x80090322, "The target is not the expected one."},
-    {0x80092002, "An error occurred while decoding."},
-    {0x80092003, "The file could not be read."},
-    {0x80092004, "The object was not found."},
-    {0x80096010, "The signature does not match the content."},
-    {0x800B0100, "There is no signature."},
-    {0x800B0101, "A certificate is not valid at this time."},
-    {0x800B0109, "The certificate chain ends in a root that is not trusted."},
-    {0x800B010A, "No chain to a trusted root could be built."},
-    {0x800B010C, "A certificate was revoked."},
-    {0x800B010E, "It could not be checked whether a certificate was revoked."},
-    {0x800B010F, "The certificate is for another name."},
-    {0x800B0110, "The certificate is not valid for this use."},
+    {Error::Undecodable, "An error occurred while decoding."},
+    {Error::Unreadable, "The file could not be read."},
+    {Error::ObjectNotFound, "The object was not found."},
+    {Error::ContentChanged, "The signature does not match the content."},
+    {Error::NotSigned, "There is no signature."},
+    {Error::Expired, "A certificate is not valid at this time."},
+    {Error::RootUntrusted, "The certificate chain ends in a root that is not trusted."},
+    {Error::ChainIncomplete, "No chain to a trusted root could be built."},
+    {Error::Revoked, "A certificate was revoked."},
+    {Error::RevocationUnknown, "It could not be checked whether a certificate was revoked."},
+    {Error::NameMismatch, "The certificate is for another name."},
+    {Error::UseMismatch, "The certificate is not valid for this use."},
 };
 
 const char* findText(ErrorCode code) {
@@ -125,45 +129,44 @@ const char* findText(ErrorCode code) {
 ErrorCode fromErrno(int number) {
     switch (number) {
         case ENOENT:
-            return 2;
+            return Error::NotFound;
         case ENOTDIR:
-            return 3;
+            return Error::PathNotFound;
         case EACCES:
         case EPERM:
         case EROFS:
-            return 5;
+            return Error::NotAllowed;
         case EBADF:
-            return 6;
+            return Error::BadHandle;
         case ENOMEM:
-            return 8;
+            return Error::OutOfMemory;
         case EBUSY:
         case ETXTBSY:
-            return 32;
+            return Error::InUse;
         case EINVAL:
-            return 87;
+            return Error::BadParameter;
         case EPIPE:
         case ECONNRESET:
-            return 109;
+            return Error::Disconnected;
         case ENOSPC:
-            return 112;
+            return Error::DiskFull;
         case EEXIST:
-            return 183;
+            return Error::Exists;
         case ENOEXEC:
-            return 193;
+            return Error::NotAProgram;
         case ENAMETOOLONG:
-            return 206;
+            return Error::NameTooLong;
         case ETIMEDOUT:
-            return 1460;
+            return Error::TimedOut;
         default:
-            return 31;
+            return Error::Failed;
     }
 }
 
 std::string errorText(ErrorCode code) {
-    constexpr ErrorCode wrapped = 0x80070000;  // holds a plain code in its low half
     const char* text = findText(code);
-    if (!text && (code & 0xFFFF0000) == wrapped)
-        text = findText(code & 0xFFFF);
+    if (const ErrorCode plain = code & 0xFFFF; !text && code == asResult(plain))
+        text = findText(plain);
     if (text)
         return text;
 
@@ -173,9 +176,12 @@ std::string errorText(ErrorCode code) {
 }
 
 std::optional<ErrorCode> forcedFailure(std::string_view step) {
-    static std::mutex mutex;
-    static std::shared_ptr<const nlohmann::json> counted;
-    static std::map<std::string, size_t, std::less<>> calls;
+    struct Counter {
+        std::mutex mutex;
+        std::shared_ptr<const nlohmann::json> facts;
+        std::map<std::string, size_t, std::less<>> calls;
+    };
+    static Counter& counter = *new Counter;
 
     const auto facts = machineFacts();
     const auto fail = facts->find("fail");
@@ -185,14 +191,12 @@ std::optional<ErrorCode> forcedFailure(std::string_view step) {
     if (entry == fail->end())
         return std::nullopt;
 
-    ErrorCode code = 0;
+    ErrorCode code = Error::None;
     if (entry->is_array()) {
-        std::lock_guard lock(mutex);
-        if (counted != facts) {
-            counted = facts;
-            calls.clear();
-        }
-        const size_t call = calls[std::string(step)]++;
+        std::lock_guard lock(counter.mutex);
+        if (std::exchange(counter.facts, facts) != facts)
+            counter.calls.clear();
+        const size_t call = counter.calls[std::string(step)]++;
         if (call < entry->size())
             code = numberOf((*entry)[call]);
     } else {

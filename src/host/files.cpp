@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <cstring>
 #include <filesystem>
 #include <random>
 #include <thread>
@@ -57,7 +58,7 @@ ErrorCode writeAll(int file, std::string_view content) {
         if (count > 0)
             content.remove_prefix(count);
     }
-    return 0;
+    return Error::None;
 }
 
 // Gives a new file the mode and the owner of the one that it replaces.
@@ -94,6 +95,37 @@ std::string folder(Folder which) {
             return home + ".mozilla/firefox/";
     }
     return "/";
+}
+
+std::FILE* openStream(const std::string& path, const char* mode) {
+    const bool reads = *mode == 'r', appends = *mode == 'a';
+    int flags = O_CLOEXEC | O_NONBLOCK;
+    flags |= strchr(mode, '+') ? O_RDWR : reads ? O_RDONLY : O_WRONLY;
+    flags |= reads ? 0 : O_CREAT | (appends ? O_APPEND : O_TRUNC);
+    const int file = open(path.c_str(), flags, 0666);
+    return file < 0 ? nullptr : fdopen(file, mode);
+}
+
+Result<std::string> readFile(const std::string& path, int flags, size_t largest) {
+    const Descriptor file(open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK | flags));
+    struct stat status;
+    if (!file || fstat(file.get(), &status) != 0)
+        return Failure{fromErrno(errno)};
+    if (!S_ISREG(status.st_mode))
+        return Failure{Error::BadParameter};
+
+    std::string text;
+    char buffer[16384];
+    while (const ssize_t count = read(file.get(), buffer, sizeof buffer)) {
+        if (count < 0 && errno == EINTR)
+            continue;
+        if (count < 0)
+            return Failure{fromErrno(errno)};
+        text.append(buffer, count);
+        if (text.size() > largest)
+            return Failure{Error::TooLarge};
+    }
+    return text;
 }
 
 ErrorCode replaceFile(std::string_view path, std::string_view content, const AccessRule& rule) {
@@ -173,7 +205,7 @@ public:
 
     std::vector<std::string> load() const {
         const auto text = readFile(m_file, O_NOFOLLOW);
-        const auto list = nlohmann::json::parse(text ? *text : "[]", nullptr, false);
+        const auto list = parseJson(text ? *text : "[]");
         std::vector<std::string> paths;
         for (const auto& path : list) {
             if (path.is_string())
@@ -183,12 +215,11 @@ public:
     }
 
     ErrorCode store(const std::vector<std::string>& paths) const {
-        constexpr ErrorCode badName = 123;
         std::string list;
         try {
             list = nlohmann::json(paths).dump();
         } catch (const nlohmann::json::exception&) {  // a name that isn't UTF-8
-            return badName;
+            return Error::BadName;
         }
         return replaceFile(m_file, list, AccessRule::ownerOnly());
     }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdio>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -15,6 +16,14 @@ enum class Folder { Home, Desktop, Temp, UserData, CommonData, Configuration, Pr
 
 // Where things of that kind lie for currentUser(). Ends with "/".
 std::string folder(Folder which);
+
+// A file that somebody else may have put there has to be opened like this. Neither waits for the
+// other end of a pipe, as the C library's own functions do.
+//
+// readFile() takes only a regular file; TooLarge: it is larger than `largest`. `flags` go to
+// open(): O_NOFOLLOW where a link would lead to what the owner of the folder may not see.
+std::FILE* openStream(const std::string& path, const char* mode);  // like fopen()
+Result<std::string> readFile(const std::string& path, int flags = 0, size_t largest = 16 << 20);
 
 // Gives a file new content as a whole: whoever reads it, also after a crash or a power cut, sees
 // the old content or the new. With a default rule the file keeps its mode. Who reads a file in

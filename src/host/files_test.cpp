@@ -64,7 +64,7 @@ TEST_F(Files, LoseNoChangeOfProcessesThatLock) {
     for (int i = 0; i < processes; ++i) {
         children.push_back(inChild([&] {
             for (int change = 0; change < changes; ++change) {
-                const auto lock = FileLock::take(m_path + ".lock", Wait{-1ms});
+                const auto lock = FileLock::take(m_path + ".lock", {});
                 replaceFile(m_path, *readFile(m_path) + ".");
             }
         }));
@@ -84,16 +84,16 @@ TEST_F(Files, KeepModeAndOwner) {
     EXPECT_EQ(status.st_mode & 0777, 0600u);
     EXPECT_EQ(status.st_uid, owner);
 
-    EXPECT_EQ(replaceFile(m_machine.path() + "none/settings", "x"), 2u);
-    EXPECT_EQ(std::distance(fs::directory_iterator(m_machine.path()), {}), 3) << "litter";
+    EXPECT_EQ(replaceFile(m_machine.path() + "none/settings", "x"), Error::NotFound);
+    EXPECT_EQ(std::distance(fs::directory_iterator(m_machine.path()), {}), 2) << "litter";
 }
 
 TEST_F(Files, LockEndsWithItsHolder) {
     std::optional<Result<FileLock>> lock = FileLock::take(m_path, Wait{0ms});
     ASSERT_TRUE(*lock);
-    EXPECT_EQ(FileLock::take(m_path, Wait{20ms}).code(), 1460u);
+    EXPECT_EQ(FileLock::take(m_path, Wait{20ms}).code(), Error::TimedOut);
     const AbortFlag abort = true;
-    EXPECT_EQ(FileLock::take(m_path, Wait{-1ms, &abort}).code(), 1223u);
+    EXPECT_EQ(FileLock::take(m_path, Wait{.abort = &abort}).code(), Error::Cancelled);
     lock.reset();
 
     int ready[2];
@@ -105,7 +105,7 @@ TEST_F(Files, LockEndsWithItsHolder) {
     });
     char byte;
     ASSERT_EQ(read(ready[0], &byte, 1), 1);
-    EXPECT_EQ(FileLock::take(m_path, Wait{0ms}).code(), 1460u);
+    EXPECT_EQ(FileLock::take(m_path, Wait{0ms}).code(), Error::TimedOut);
     kill(holder, SIGKILL);
     waitpid(holder, nullptr, 0);
     EXPECT_TRUE(FileLock::take(m_path, Wait{0ms}));
@@ -119,7 +119,7 @@ TEST_F(Files, RemovedLaterWithoutFollowingLinks) {
     fs::create_directory_symlink(base / "precious", base / "old/sub/link");
     ASSERT_EQ(removeLater((base / "old/").string()), 0u);
     ASSERT_EQ(removeLater((base / "moved/victim").string()), 0u);
-    EXPECT_EQ(removeLater((base / "\xFF").string()), 123u);
+    EXPECT_EQ(removeLater((base / "\xFF").string()), Error::BadName);
     EXPECT_TRUE(fs::exists(base / "old"));
 
     fs::remove_all(base / "moved");

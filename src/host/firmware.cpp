@@ -1,7 +1,9 @@
 #include "host/firmware.h"
 
+#include <boost/endian/conversion.hpp>
 #include <optional>
 
+#include "host/files.h"
 #include "host/root.h"
 
 namespace host {
@@ -29,11 +31,11 @@ Result<std::string> smbiosTable() {
         return structures;
     const auto version = versionOf(*entry);
     if (!version)
-        return Failure{13};
+        return Failure{Error::BadData};
 
-    std::string table = '\0' + *version;
-    for (int shift = 0; shift < 32; shift += 8)
-        table += static_cast<char>(structures->size() >> shift);
+    std::string table = '\0' + *version + std::string(4, '\0');
+    boost::endian::store_little_u32(reinterpret_cast<unsigned char*>(&table[4]),
+                                    uint32_t(structures->size()));
     return table + *structures;
 }
 

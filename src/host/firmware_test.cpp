@@ -4,6 +4,8 @@
 
 #include "host/testing.h"
 
+using host::Error;
+
 using namespace std::string_literals;
 
 TEST(Firmware, tableBeginsWithItsVersionAndLength) {
@@ -27,8 +29,8 @@ TEST(Firmware, tableBeginsWithItsVersionAndLength) {
 
 TEST(Firmware, missingOrCutShort) {
     host::TestHost machine;
-    EXPECT_EQ(host::smbiosTable().code(), 2u);
+    EXPECT_EQ(host::smbiosTable().code(), Error::NotFound);
     machine.system("/sys/firmware/dmi/tables/DMI", "x");
     machine.system("/sys/firmware/dmi/tables/smbios_entry_point", "_SM_\0\0\2\7"s);
-    EXPECT_EQ(host::smbiosTable().code(), 13u);
+    EXPECT_EQ(host::smbiosTable().code(), Error::BadData);
 }

@@ -2,7 +2,6 @@
 
 #include <fcntl.h>
 
-#include <algorithm>
 #include <nlohmann/json.hpp>
 
 #include "host/files.h"
@@ -13,10 +12,6 @@ namespace host {
 namespace {
 
 using nlohmann::json;
-
-char lower(char c) {
-    return c >= 'A' && c <= 'Z' ? c - 'A' + 'a' : c;
-}
 
 // A key is {"values": {name: [type, text]}, "keys": {name: key}}; either may be missing.
 json toJson(const HiveKey& key) {
@@ -30,7 +25,7 @@ json toJson(const HiveKey& key) {
 
 // Throws for anything but an object; a missing one has no members.
 const json::object_t& membersOf(const json& key, const char* group) {
-    static const json::object_t none;
+    static const json::object_t& none = *new json::object_t;
     const auto& groups = key.get_ref<const json::object_t&>();
     const auto found = groups.find(group);
     return found == groups.end() ? none : found->second.get_ref<const json::object_t&>();
@@ -45,25 +40,7 @@ HiveKey fromJson(const json& stored) {
     return key;
 }
 
-// A hive of another user may hold anything, also keys nested so deep that they exhaust the stack.
-json parseShallow(const std::string& text) {
-    constexpr int maxDepth = 1000;
-    bool tooDeep = false;
-    json parsed = json::parse(
-        text,
-        [&](int depth, json::parse_event_t, json&) {
-            tooDeep |= depth > maxDepth;
-            return !tooDeep;
-        },
-        false);
-    return tooDeep ? json(json::value_t::discarded) : parsed;
-}
-
 }  // namespace
-
-bool IgnoreCase::operator()(std::string_view a, std::string_view b) const {
-    return std::ranges::lexicographical_compare(a, b, {}, lower, lower);
-}
 
 HiveKey* HiveKey::find(Path path) {
     HiveKey* key = this;
@@ -95,34 +72,35 @@ void HiveKey::add(const HiveKey& other) {
         keys[name].add(key);
 }
 
-ErrorCode HiveFile::load(const std::string& path) {
-    constexpr ErrorCode missing = 2;
-    constexpr ErrorCode notAllowed = 5;
-    constexpr ErrorCode damaged = 1009;
-
+ErrorCode HiveFile::load(const std::string& path, size_t largest) {
     m_path = path;
-    const auto text = readFile(path, O_NOFOLLOW);
-    if (!text && text.code() != missing)
-        return text.code() == notAllowed ? notAllowed : damaged;
+    m_largest = largest;
+    const auto text = readFile(path, O_NOFOLLOW, largest);
+    if (text.code() == Error::NotAllowed)
+        return Error::NotAllowed;
+    if (!text && text.code() != Error::NotFound)
+        return Error::DamagedStore;
     m_text = text ? *text : "{}";
     try {
-        root = fromJson(parseShallow(m_text));
+        root = fromJson(parseJson(m_text));
     } catch (const json::exception&) {
-        return damaged;
+        return Error::DamagedStore;
     }
-    return 0;
+    return Error::None;
 }
 
 ErrorCode HiveFile::store(const AccessRule& rule) {
-    constexpr ErrorCode badParameter = 87;
     std::string text;
     try {
         text = toJson(root).dump();
     } catch (const json::exception&) {
-        return badParameter;
+        return Error::BadParameter;
     }
     if (text == m_text)
-        return 0;
+        return Error::None;
+    // Nobody could read it again.
+    if (text.size() > m_largest || parseJson(text).is_discarded())
+        return Error::TooLarge;
     const ErrorCode error = replaceFile(m_path, text, rule);
     if (!error)
         m_text = std::move(text);

@@ -8,14 +8,10 @@
 #include "host/access.h"
 #include "host/error.h"
 #include "host/registry.h"
+#include "text/strings.h"
 
 // The registry as it is stored: a file of nested keys. For registry.cpp only.
 namespace host {
-
-struct IgnoreCase {  // of A to Z
-    using is_transparent = void;
-    bool operator()(std::string_view a, std::string_view b) const;
-};
 
 // Names keep the spelling that they were made with.
 struct HiveKey {
@@ -31,15 +27,17 @@ struct HiveKey {
 
 class HiveFile {
 public:
-    // A missing file is an empty hive; 1009: damaged.
-    ErrorCode load(const std::string& path);
-    // Does nothing when nothing has changed; 87: a text that isn't UTF-8.
+    // A missing file is an empty hive. DamagedStore: it is none, or larger than `largest` bytes.
+    ErrorCode load(const std::string& path, size_t largest);
+    // Does nothing when nothing has changed. BadParameter: a text isn't UTF-8; TooLarge: load()
+    // would refuse it.
     ErrorCode store(const AccessRule& rule);
 
     HiveKey root;
 
 private:
     std::string m_path;
+    size_t m_largest = 0;
     std::string m_text;  // as it stands in the file
 };
 

@@ -22,7 +22,9 @@
 #endif
 
 #include "host/clock.h"
+#include "host/files.h"
 #include "host/root.h"
+#include "text/strings.h"
 
 namespace host {
 
@@ -76,11 +78,8 @@ std::string computerName() {
     if (const auto set = fact<std::string>("computerName"))
         return *set;
     constexpr size_t maxLength = 15;
-    std::string name = hostName();
-    name = name.substr(0, std::min(name.find('.'), maxLength));
-    for (char& c : name)
-        c = c >= 'a' && c <= 'z' ? c - 'a' + 'A' : c;
-    return name;
+    const std::string name = hostName();
+    return toUpper(name.substr(0, std::min(name.find('.'), maxLength)));
 }
 
 std::string dnsName() {
@@ -103,7 +102,7 @@ std::string serverComment() {
 Membership membership() {
     const std::string path = machineRoot() + "directory.json";
     if (const auto text = readFile(path)) {
-        const auto directory = nlohmann::json::parse(*text, nullptr, false);
+        const auto directory = parseJson(*text);
         const auto domain = directory.find("domain");
         if (domain == directory.end() || !domain->is_string())
             throwDamaged(path, "no domain");

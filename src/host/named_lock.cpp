@@ -52,7 +52,7 @@ Result<InstanceLock> InstanceLock::take(std::string_view name, Reach reach) {
     const std::string path = instancePath(name, reach);
     auto lock = FileLock::take(path + ".lock", {std::chrono::milliseconds(0)});
     if (!lock)
-        return Failure{lock.code() == Error::TimedOut ? ErrorCode(Error::Exists) : lock.code()};
+        return Failure{lock.code() == Error::TimedOut ? Error::Exists : lock.code()};
 
     const std::string pipe = path + ".end";
     if (mkfifo(pipe.c_str(), 0600) != 0 && errno != EEXIST)
@@ -66,7 +66,7 @@ Result<InstanceLock> InstanceLock::take(std::string_view name, Reach reach) {
 
 bool InstanceLock::isTaken(std::string_view name, Reach reach) {
     const Descriptor file(
-        open((instancePath(name, reach) + ".lock").c_str(), O_RDONLY | O_CLOEXEC));
+        open((instancePath(name, reach) + ".lock").c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
     if (!file)
         return errno == EACCES;  // another user's
     // Only asks: a lock taken to try it would look like a holder to others.
@@ -94,7 +94,7 @@ struct NamedMutex::State {
     // The same for all objects of this path, for as long as the program runs.
     static State& of(const std::string& path) {
         static std::mutex mutex;
-        static std::map<std::string, State> states;
+        static auto& states = *new std::map<std::string, State>;
         const std::lock_guard lock(mutex);
         return states.try_emplace(path, path).first->second;
     }

@@ -16,7 +16,7 @@ class InstanceLock {
 public:
     enum class Reach { Session, System };
 
-    // Never waits. 183: taken; 5: taken by another user.
+    // Never waits. Exists: taken; NotAllowed: taken by another user.
     static Result<InstanceLock> take(std::string_view name, Reach reach);
     static bool isTaken(std::string_view name, Reach reach);
 

@@ -13,13 +13,12 @@
 #include "host/testing.h"
 
 using namespace std::chrono_literals;
+using host::Error;
 using host::InstanceLock;
 using host::NamedMutex;
 using Reach = InstanceLock::Reach;
 
 namespace {
-
-constexpr host::Wait noLimit{-1ms};
 
 // A process that takes something and keeps it until it is killed.
 class Holder {
@@ -61,7 +60,7 @@ TEST(InstanceLock, isFreeAgainWhenItsHolderIsKilled) {
             got(bool(lock));
         });
         EXPECT_TRUE(InstanceLock::isTaken("ui", reach));
-        EXPECT_EQ(InstanceLock::take("ui", reach).code(), 183u);
+        EXPECT_EQ(InstanceLock::take("ui", reach).code(), Error::Exists);
         EXPECT_TRUE(InstanceLock::take("other", reach));
         holder.kill();
         EXPECT_FALSE(InstanceLock::isTaken("ui", reach));
@@ -77,7 +76,7 @@ TEST(InstanceLock, eachSessionHasItsOwn) {
     ASSERT_TRUE(ui && service);
     setenv("XDG_SESSION_ID", "2", 1);
     EXPECT_TRUE(InstanceLock::take("ui", Reach::Session));
-    EXPECT_EQ(InstanceLock::take("service", Reach::System).code(), 183u);
+    EXPECT_EQ(InstanceLock::take("service", Reach::System).code(), Error::Exists);
 }
 
 TEST(InstanceLock, holderHearsThatItShouldEnd) {
@@ -89,13 +88,13 @@ TEST(InstanceLock, holderHearsThatItShouldEnd) {
 
     host::AbortFlag abort = false;
     std::thread aborter([&] { abort = true; });
-    EXPECT_FALSE(lock->waitForRequest({-1ms, &abort}));
+    EXPECT_FALSE(lock->waitForRequest({.abort = &abort}));
     aborter.join();
 
     std::thread other([] { InstanceLock::askToEnd("ui", Reach::Session); });
-    EXPECT_TRUE(lock->waitForRequest(noLimit));
+    EXPECT_TRUE(lock->waitForRequest({}));
     other.join();
-    EXPECT_TRUE(lock->waitForRequest(noLimit));
+    EXPECT_TRUE(lock->waitForRequest({}));
 }
 
 TEST(NamedMutex, belongsToAThreadWhicheverObjectItUses) {
@@ -129,7 +128,7 @@ TEST(NamedMutex, waitsForOtherProcessesWhileTheyLive) {
     EXPECT_FALSE(mutex.hold({0ms}));
     host::AbortFlag abort = false;
     std::thread aborter([&] { abort = true; });
-    EXPECT_FALSE(mutex.hold({-1ms, &abort}));
+    EXPECT_FALSE(mutex.hold({.abort = &abort}));
     aborter.join();
     holder.kill();
     EXPECT_TRUE(mutex.hold());

@@ -18,6 +18,7 @@
 #include "host/root.h"
 #include "host/socket_error.h"
 #include "host/wait.h"
+#include "text/strings.h"
 
 namespace host {
 
@@ -45,9 +46,11 @@ Bytes hardwareOf(const std::string& text) {
 // The text behind the last of these characters is a number.
 std::pair<std::string, uint16_t> splitNumber(const std::string& text, char separator) {
     const size_t end = text.rfind(separator);
-    if (end == text.npos)
+    const auto number =
+        end == text.npos ? std::nullopt : wholeNumber<uint16_t>(text.substr(end + 1));
+    if (!number)
         throwDamaged("machine.json", "no number in " + text);
-    return {text.substr(0, end), uint16_t(atoi(text.c_str() + end + 1))};
+    return {text.substr(0, end), *number};
 }
 
 struct SetInterface : Interface {
@@ -125,7 +128,7 @@ ErrorCode readTable(uint16_t request, Each each) {
         for (auto* message = reinterpret_cast<const nlmsghdr*>(answer.data());
              NLMSG_OK(message, left); message = NLMSG_NEXT(message, left)) {
             if (message->nlmsg_type == NLMSG_DONE)
-                return 0;
+                return Error::None;
             if (message->nlmsg_type == NLMSG_ERROR)
                 return fromErrno(-static_cast<const nlmsgerr*>(NLMSG_DATA(message))->error);
             each(Entry<Header>(*message));
@@ -212,14 +215,13 @@ Result<std::vector<Interface>> interfaces() {
 }
 
 Result<Bytes> hardwareAddressOf(const Bytes& neighbour, std::string_view interface) {
-    constexpr ErrorCode noAnswer = 1460;
     if (const auto set = setInterfaces()) {
         for (const SetInterface& entry : *set) {
             if (entry.name == interface && entry.gateways == std::vector<Bytes>{neighbour} &&
                 !entry.gatewayHardware.empty())
                 return entry.gatewayHardware;
         }
-        return Failure{noAnswer};
+        return Failure{Error::TimedOut};
     }
 
     const unsigned index = if_nametoindex(std::string(interface).c_str());
@@ -273,7 +275,7 @@ Result<std::vector<ServiceRecord>> serviceRecords(std::string_view name) {
                            uint16_t(ns_get16(data + 4)), target});
     }
     if (records.empty())
-        return Failure{9501};
+        return Failure{Error::DnsRecordsMissing};
     return records;
 }
 

@@ -22,16 +22,15 @@ struct Interface {
 };
 Result<std::vector<Interface>> interfaces();
 
-// Of a machine that the interface reaches directly. It takes a second to find that there is none:
-// 1460.
+// Of a machine that the interface reaches directly. TimedOut, after a second: there is none.
 Result<Bytes> hardwareAddressOf(const Bytes& neighbour, std::string_view interface);
 
 struct ServiceRecord {
     uint16_t priority, weight, port;
     std::string target;
 };
-// The DNS server's SRV records, in its order. 9003: there is no such name, 9501: it has none, 1460:
-// no server could tell.
+// The DNS server's SRV records, in its order. DnsNameUnknown: there is no such name,
+// DnsRecordsMissing: it has none, TimedOut: no server could tell.
 Result<std::vector<ServiceRecord>> serviceRecords(std::string_view name);
 
 }  // namespace host

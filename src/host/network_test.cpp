@@ -8,6 +8,7 @@
 #include "host/test_network.h"
 #include "host/testing.h"
 
+using host::Error;
 using testing::Contains;
 using testing::ElementsAre;
 using testing::IsEmpty;
@@ -70,7 +71,7 @@ TEST(Network, findsNeighbours) {
         ASSERT_TRUE(found);
         EXPECT_THAT(*found, ElementsAre(2, 0, 0, 0, 0, 2));
     }
-    EXPECT_EQ(host::hardwareAddressOf({10, 0, 0, 2}, "eth0").code(), 1460u);
+    EXPECT_EQ(host::hardwareAddressOf({10, 0, 0, 2}, "eth0").code(), Error::TimedOut);
 }
 
 TEST(Network, canBeSet) {
@@ -88,7 +89,7 @@ TEST(Network, canBeSet) {
     EXPECT_EQ(interface.addresses[1].first.size(), 16u);
     EXPECT_THAT(interface.gateways, ElementsAre(host::Bytes{10, 0, 0, 1}));
     EXPECT_THAT(*host::hardwareAddressOf({10, 0, 0, 1}, "eth7"), ElementsAre(2, 0, 0, 0, 0, 2));
-    EXPECT_EQ(host::hardwareAddressOf({10, 0, 0, 1}, "eth8").code(), 1460u);
+    EXPECT_EQ(host::hardwareAddressOf({10, 0, 0, 1}, "eth8").code(), Error::TimedOut);
 
     machine.set({{"interfaces", nlohmann::json::array()}});
     EXPECT_THAT(*host::interfaces(), IsEmpty());

@@ -13,6 +13,7 @@
 #include "host/files.h"
 #include "host/process.h"
 #include "host/user.h"
+#include "text/strings.h"
 
 namespace host {
 
@@ -20,7 +21,6 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr ErrorCode timedOut = 12002, failed = 12178;
 constexpr auto longestRun = 10s;
 constexpr size_t longestAnswer = 8192;
 
@@ -66,13 +66,11 @@ std::string toURIs(const std::string& answer) {
         {"SOCKS5", "socks5://"},
     }};
     std::string uris;
-    std::istringstream entries(answer);
-    for (std::string entry; std::getline(entries, entry, ';');) {
+    for (const std::string& entry : splitAny(answer, ";")) {
         std::istringstream words(entry);
         std::string kind, server;
         words >> kind >> server;
-        std::ranges::transform(kind, kind.begin(),
-                               [](char c) { return c >= 'a' && c <= 'z' ? char(c - 32) : c; });
+        kind = toUpper(kind);
         const auto* prefix =
             std::ranges::find(prefixes, kind, &decltype(prefixes)::value_type::first);
         if (prefix != prefixes.end() && server.empty() == (kind == "DIRECT"))
@@ -87,32 +85,32 @@ Result<std::string> evaluatePac(std::string_view script, std::string_view url,
                                 std::string_view host, Wait wait) {
     // The other program opens the file with our own rights, so it has to lie where nobody else can
     // put a link in its place, whomever this thread acts for.
-    const ActingAs ourselves(userOf(geteuid()));
+    const ActingAs ourselves(processUser());
     const Exchange exchange;
     const auto self = programOf(getpid());
     if (!self || !exchange.write(script))
-        return Failure{failed};
+        return Failure{Error::ProxyScriptFailed};
     const auto child = start({self->substr(0, self->rfind('/') + 1) + "harlen-pac", exchange.path(),
                               std::string(url), std::string(host)});
     if (!child)
-        return Failure{failed};
+        return Failure{Error::ProxyScriptFailed};
 
     const bool isShorter = wait.limit >= 0ms && wait.limit < longestRun;
     const auto code = waitFor(*child, {isShorter ? wait.limit : longestRun, wait.abort});
     if (!code) {
         kill(*child);
-        [[maybe_unused]] const auto ended = waitFor(*child, {-1ms});
-        return Failure{code.code() == 1460 ? timedOut : code.code()};
+        [[maybe_unused]] const auto ended = waitFor(*child, {});
+        return Failure{code.code() == Error::TimedOut ? Error::RequestTimedOut : code.code()};
     }
     if (*code == 128 + SIGXCPU)
-        return Failure{timedOut};
+        return Failure{Error::RequestTimedOut};
     if (*code != 0)
-        return Failure{failed};
+        return Failure{Error::ProxyScriptFailed};
 
     const std::string answer = exchange.read();
     std::string uris = toURIs(answer);
     if (uris.empty() && !answer.empty())
-        return Failure{failed};
+        return Failure{Error::ProxyScriptFailed};
     return uris;
 }
 

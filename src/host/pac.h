@@ -14,7 +14,7 @@ namespace host {
 // The script may be anybody's, so another program runs it, as nobody when this one is root:
 // `harlen-pac`, in the same folder. It gets 5 s of processor time, 10 s in all and 256 MiB.
 //
-// 12002: it took longer, 12178: it failed or its answer makes no sense.
+// RequestTimedOut: it took longer, ProxyScriptFailed: it failed or its answer makes no sense.
 Result<std::string> evaluatePac(std::string_view script, std::string_view url,
                                 std::string_view host, Wait wait);
 

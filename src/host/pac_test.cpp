@@ -23,7 +23,7 @@ protected:
         EXPECT_TRUE(std::filesystem::is_empty(folder));
     }
 
-    static std::string run(const std::string& script, host::Wait wait = {-1ms}) {
+    static std::string run(const std::string& script, host::Wait wait = {}) {
         const auto uris =
             host::evaluatePac(script, "https://www.example.com:443", "www.example.com", wait);
         return uris ? *uris : std::to_string(uris.code());
@@ -96,7 +96,7 @@ TEST_F(Pac, costsABadScriptItsLimitAndNothingElse) {
         std::this_thread::sleep_for(100ms);
         abort = true;
     });
-    EXPECT_EQ(run("for (;;) {}", {-1ms, &abort}), "1223");
+    EXPECT_EQ(run("for (;;) {}", {.abort = &abort}), "1223");
     user.join();
 }
 

@@ -22,15 +22,6 @@ using std::chrono::milliseconds;
 
 namespace {
 
-constexpr ErrorCode notFound = 2;
-constexpr ErrorCode notAllowed = 5;
-constexpr ErrorCode outOfMemory = 8;
-constexpr ErrorCode closed = 109;
-constexpr ErrorCode badName = 123;
-constexpr ErrorCode busy = 231;
-constexpr ErrorCode cancelled = 1223;
-constexpr ErrorCode timedOut = 1460;
-
 std::string runFolder(const std::string& root) {
     return root + "run/";
 }
@@ -45,7 +36,7 @@ public:
             m_error = fromErrno(errno);
         else if (name.empty() || name.find('/') != name.npos ||
                  m_path.size() >= sizeof m_address.sun_path)
-            m_error = badName;
+            m_error = Error::BadName;
         else
             memcpy(m_address.sun_path, m_path.c_str(), m_path.size() + 1);
     }
@@ -71,8 +62,8 @@ Result<Descriptor> connectIn(const std::string& root, std::string_view name) {
         return Failure{fromErrno(errno)};
     if (connect(socket.get(), place.address(), Place::addressSize) != 0) {
         if (errno == ECONNREFUSED)  // left behind by a process that has ended
-            return Failure{notFound};
-        return Failure{errno == EAGAIN ? busy : fromErrno(errno)};
+            return Failure{Error::NotFound};
+        return Failure{errno == EAGAIN ? Error::Busy : fromErrno(errno)};
     }
     fcntl(socket.get(), F_SETFL, 0);  // from here on each call says whether it waits
     return socket;
@@ -146,7 +137,7 @@ Pipe::~Pipe() = default;
 
 Result<Pipe> Pipe::connect(std::string_view name) {
     auto socket = connectIn(ownRoot(), name);
-    if (socket.code() == notFound)
+    if (socket.code() == Error::NotFound)
         socket = connectIn(machineRoot(), name);
     if (!socket)
         return Failure{socket.code()};
@@ -173,7 +164,7 @@ Result<size_t> Pipe::read(std::span<char> buffer, Wait wait) {
         return Failure{over};
     if (count > 0)
         return size_t(count);
-    return Failure{count == 0 ? closed : fromErrno(errno)};
+    return Failure{count == 0 ? Error::Disconnected : fromErrno(errno)};
 }
 
 ErrorCode Pipe::write(std::string_view bytes, Wait wait) {
@@ -181,7 +172,7 @@ ErrorCode Pipe::write(std::string_view bytes, Wait wait) {
     if (const ErrorCode over = m_connection->beginWriting(waiting))
         return over;
     const ErrorCode error = sendAll(m_connection->socket.get(), bytes, waiting);
-    if (error != timedOut && error != cancelled) {
+    if (error != Error::TimedOut && error != Error::Cancelled) {
         m_connection->endWriting();
         return error;
     }
@@ -190,9 +181,9 @@ ErrorCode Pipe::write(std::string_view bytes, Wait wait) {
     } catch (const std::exception&) {  // no thread or no memory to be had
         shutdown(m_connection->socket.get(), SHUT_RDWR);
         m_connection->endWriting();
-        return outOfMemory;
+        return Error::OutOfMemory;
     }
-    return error == timedOut ? 0 : error;
+    return error == Error::TimedOut ? 0 : error;
 }
 
 Result<Peer> Pipe::peer() const {
@@ -225,7 +216,7 @@ Result<PipeListener> PipeListener::open(std::string_view name, const AccessRule&
         return Failure{place.error()};
     auto lock = FileLock::take(folder + std::string(name) + ".lock", {milliseconds(0)});
     if (!lock)
-        return Failure{lock.code() == timedOut ? notAllowed : lock.code()};
+        return Failure{lock.code() == Error::TimedOut ? Error::NotAllowed : lock.code()};
 
     unlink(place.path());  // of an earlier listener
     Descriptor socket(::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));

@@ -25,20 +25,20 @@ struct Peer {
 // One end of a connection. One thread may read while others write.
 class Pipe {
 public:
-    // Never waits. 2: nobody listens, 5: not allowed, 231: the listener is too busy.
+    // Never waits. NotFound: nobody listens, NotAllowed, or Busy: the listener is.
     static Result<Pipe> connect(std::string_view name);
 
     Pipe(Pipe&& other) noexcept;
     Pipe& operator=(Pipe&& other) noexcept;
     ~Pipe();
 
-    // Up to as many bytes as fit, as soon as there are some. 109: the other end is closed and has
-    // left no more.
+    // Up to as many bytes as fit, as soon as there are some. Disconnected: the other end is closed
+    // and has left no more.
     Result<size_t> read(std::span<char> buffer, Wait wait);
 
     // A write that has begun is never broken off: when time is up it counts as done, and the rest
-    // follows as soon as the peer takes it. The next write waits for that; 1460: in vain. 109: the
-    // peer is gone.
+    // follows as soon as the peer takes it. The next write waits for that; TimedOut: in vain.
+    // Disconnected: the peer is gone.
     ErrorCode write(std::string_view bytes, Wait wait);
 
     // The process that connected or, seen from there, the one that opened the listener. It may
@@ -61,7 +61,7 @@ private:
 // Has a name for itself while it lives, also against processes that want it later.
 class PipeListener {
 public:
-    // Clients can connect from here on. 5: another process has the name.
+    // Clients can connect from here on. NotAllowed: another process has the name.
     static Result<PipeListener> open(std::string_view name, const AccessRule& rule);
 
     Result<Pipe> accept(Wait wait);

@@ -11,19 +11,19 @@
 #include "host/user.h"
 
 using namespace std::chrono_literals;
+using host::Error;
 using host::Pipe;
 using host::PipeListener;
 
 namespace {
 
-constexpr host::Wait noLimit{-1ms};
 constexpr uid_t nobody = 65534;
 
 std::string readAll(Pipe& pipe, size_t size) {
     std::string text;
     char buffer[100'000];
     while (text.size() < size) {
-        const auto count = pipe.read(buffer, noLimit);
+        const auto count = pipe.read(buffer, {});
         if (!count)
             break;
         text.append(buffer, *count);
@@ -36,7 +36,7 @@ protected:
     void connect() {
         auto listener = PipeListener::open("agent", {});
         auto client = Pipe::connect("agent");
-        auto server = listener->accept(noLimit);
+        auto server = listener->accept({});
         ASSERT_TRUE(client && server);
         m_client.emplace(*std::move(client));
         m_server.emplace(*std::move(server));
@@ -48,8 +48,8 @@ protected:
 };
 
 TEST_F(PipeTest, connectingTellsWhyItFails) {
-    EXPECT_EQ(Pipe::connect("agent").code(), 2u);
-    EXPECT_EQ(PipeListener::open("../agent", {}).code(), 123u);
+    EXPECT_EQ(Pipe::connect("agent").code(), Error::NotFound);
+    EXPECT_EQ(PipeListener::open("../agent", {}).code(), Error::BadName);
     {
         const auto listener = PipeListener::open("agent", {});
         ASSERT_TRUE(listener);
@@ -57,9 +57,9 @@ TEST_F(PipeTest, connectingTellsWhyItFails) {
         auto client = Pipe::connect("agent");
         for (; client; client = Pipe::connect("agent"))
             clients.push_back(*std::move(client));
-        EXPECT_EQ(client.code(), 231u);
+        EXPECT_EQ(client.code(), Error::Busy);
     }
-    EXPECT_EQ(Pipe::connect("agent").code(), 2u);
+    EXPECT_EQ(Pipe::connect("agent").code(), Error::NotFound);
 }
 
 TEST_F(PipeTest, aNameBelongsToOneProcessUntilItDies) {
@@ -69,10 +69,10 @@ TEST_F(PipeTest, aNameBelongsToOneProcessUntilItDies) {
         pause();
     });
     EXPECT_TRUE(Pipe::connect("agent"));
-    EXPECT_EQ(PipeListener::open("agent", {}).code(), 5u);
+    EXPECT_EQ(PipeListener::open("agent", {}).code(), Error::NotAllowed);
     EXPECT_TRUE(PipeListener::open("other", {}));
     owner.kill();
-    EXPECT_EQ(Pipe::connect("agent").code(), 2u);
+    EXPECT_EQ(Pipe::connect("agent").code(), Error::NotFound);
     EXPECT_TRUE(PipeListener::open("agent", {}));
 }
 
@@ -91,7 +91,7 @@ TEST_F(PipeTest, otherUsersGetInOnlyByTheRuleAndNeverTakeAName) {
             pause();
         },
         nobody);
-    const auto pipe = open->accept(noLimit);
+    const auto pipe = open->accept({});
     ASSERT_TRUE(pipe);
     const auto peer = pipe->peer();
     ASSERT_TRUE(peer);
@@ -101,20 +101,20 @@ TEST_F(PipeTest, otherUsersGetInOnlyByTheRuleAndNeverTakeAName) {
 
 TEST_F(PipeTest, deliversWhatWasWrittenBeforeItTellsTheEnd) {
     connect();
-    EXPECT_EQ(m_server->read(m_buffer, {0ms}).code(), 1460u);
-    EXPECT_EQ(m_client->write("last words", noLimit), 0u);
+    EXPECT_EQ(m_server->read(m_buffer, {0ms}).code(), Error::TimedOut);
+    EXPECT_EQ(m_client->write("last words", {}), 0u);
     m_client.reset();
     EXPECT_EQ(readAll(*m_server, 100), "last words");
-    EXPECT_EQ(m_server->read(m_buffer, noLimit).code(), 109u);
-    EXPECT_EQ(m_server->write("answer", noLimit), 109u);
+    EXPECT_EQ(m_server->read(m_buffer, {}).code(), Error::Disconnected);
+    EXPECT_EQ(m_server->write("answer", {}), Error::Disconnected);
 }
 
 TEST_F(PipeTest, aWriteThatHasBegunArrivesHoweverSlowThePeerIs) {
     connect();
     const std::string first(3'000'000, '1');
     EXPECT_EQ(m_client->write(first, {0ms}), 0u);
-    EXPECT_EQ(m_client->write("2", {0ms}), 1460u);
-    std::thread writer([&] { EXPECT_EQ(m_client->write("3", noLimit), 0u); });
+    EXPECT_EQ(m_client->write("2", {0ms}), Error::TimedOut);
+    std::thread writer([&] { EXPECT_EQ(m_client->write("3", {}), 0u); });
     EXPECT_TRUE(readAll(*m_server, first.size() + 1) == first + "3");
     writer.join();
 
@@ -128,11 +128,11 @@ TEST_F(PipeTest, waitsEndWhenSomebodyWantsIt) {
     connect();
     host::AbortFlag abort = false;
     std::thread aborter([&] { abort = true; });
-    EXPECT_EQ(m_server->read(m_buffer, {-1ms, &abort}).code(), 1223u);
+    EXPECT_EQ(m_server->read(m_buffer, {.abort = &abort}).code(), Error::Cancelled);
     aborter.join();
 
     std::thread closer([&] { m_server->close(); });
-    EXPECT_EQ(m_server->read(m_buffer, noLimit).code(), 109u);
+    EXPECT_EQ(m_server->read(m_buffer, {}).code(), Error::Disconnected);
     closer.join();
 }
 

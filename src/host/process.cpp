@@ -8,7 +8,6 @@
 
 #include <algorithm>
 #include <array>
-#include <charconv>
 #include <csignal>
 #include <cstdlib>
 #include <filesystem>
@@ -18,7 +17,9 @@
 #include <sstream>
 
 #include "host/descriptor.h"
+#include "host/root.h"
 #include "host/session.h"
+#include "text/strings.h"
 
 namespace host {
 
@@ -184,7 +185,7 @@ Result<std::string> findProgram(const std::string& name) {
         if (fs::is_regular_file(candidate, missing) && access(candidate.c_str(), X_OK) == 0)
             return candidate;
     }
-    return Failure{2};
+    return Failure{Error::NotFound};
 }
 
 std::vector<std::string> environmentFor(const StartOptions& options) {
@@ -215,11 +216,11 @@ ErrorCode openForCheck(Launch& launch, const std::function<bool(int)>& check) {
     if (!launch.checkedProgram)
         return fromErrno(errno);
     if (!check(launch.checkedProgram.get()))
-        return 5;
+        return Error::NotAllowed;
     std::array<char, 2> start{};
     launch.isScript = pread(launch.checkedProgram.get(), start.data(), start.size(), 0) == 2 &&
                       start == std::array{'#', '!'};
-    return 0;
+    return Error::None;
 }
 
 Result<Launch> prepare(const std::vector<std::string>& arguments, const StartOptions& options) {
@@ -227,16 +228,17 @@ Result<Launch> prepare(const std::vector<std::string>& arguments, const StartOpt
         return Failure{*forced};
     const auto holdsNul = [](const std::string& text) { return text.find('\0') != text.npos; };
     if (arguments.empty() || std::any_of(arguments.begin(), arguments.end(), holdsNul))
-        return Failure{87};
+        return Failure{Error::BadParameter};
 
     Launch launch;
     if (options.session) {
         if (!options.session->user)
-            return Failure{1008};
+            return Failure{Error::NobodyLoggedOn};
         if (options.session->user->uid != geteuid()) {
             if (geteuid() != 0)
-                return Failure{1314};
+                return Failure{Error::PrivilegeMissing};
             launch.user = options.session->user;
+            giveUserRoot(*launch.user);
             launch.groups = groupsOf(*launch.user);
         }
     }
@@ -263,10 +265,8 @@ std::vector<pid_t> numbersIn(const std::string& folder) {
     std::error_code error;
     for (fs::directory_iterator entry(folder, error), end; !error && entry != end;
          entry.increment(error)) {
-        const std::string name = entry->path().filename();
-        pid_t number;
-        if (std::from_chars(name.data(), name.data() + name.size(), number).ec == std::errc())
-            numbers.push_back(number);
+        if (const auto number = wholeNumber<pid_t>(entry->path().filename().native()))
+            numbers.push_back(*number);
     }
     return numbers;
 }
@@ -340,7 +340,7 @@ Result<Output> run(const std::vector<std::string>& arguments, const StartOptions
             text.append(buffer.data(), size);
     }
 
-    const auto code = waitFor(*child, {std::chrono::milliseconds(-1)});
+    const auto code = waitFor(*child, {});
     if (!code)
         return Failure{code.code()};
     return Output{*code, std::move(text)};
@@ -348,7 +348,7 @@ Result<Output> run(const std::vector<std::string>& arguments, const StartOptions
 
 ErrorCode kill(pid_t process) {
     if (process <= 0)  // would mean whole groups of processes
-        return 87;
+        return Error::BadParameter;
     return ::kill(process, SIGKILL) == 0 ? 0 : fromErrno(errno);
 }
 

@@ -19,8 +19,8 @@ namespace host {
 struct Session;
 
 struct StartOptions {
-    // Runs the program as the session's user, in its environment. 1008: the session has no user;
-    // 1314: it has another one, and only root may start a program for him.
+    // Runs the program as the session's user, in its environment. NobodyLoggedOn: it has none;
+    // PrivilegeMissing: it is another's, and only root may start a program for him.
     const Session* session = nullptr;
     // Our own variables, too, where the session doesn't set them.
     bool inheritEnvironment = true;
@@ -29,7 +29,7 @@ struct StartOptions {
     std::function<bool(int program)> check;
 };
 
-// 2: not found, 5: not executable or refused by `check`, 193: not a program.
+// NotFound, NotAllowed (not executable, or refused by `check`) or NotAProgram.
 //
 // A started program has to be waited for, as it otherwise stays in the system's list when it has
 // ended. To let it live on its own use startDetached(): that program has no terminal, writes

@@ -17,11 +17,10 @@
 
 namespace fs = std::filesystem;
 using namespace std::chrono_literals;
+using host::Error;
 using testing::Contains;
 
 namespace {
-
-constexpr host::Wait noLimit{-1ms};
 
 class Process : public testing::Test {
 protected:
@@ -73,14 +72,14 @@ TEST_F(Process, failureToStart) {
         std::vector<std::string> arguments;
         host::ErrorCode code;
     } cases[] = {
-        {{"no-such-program"}, 2},
-        {{"/no/such/program"}, 2},
-        {{orphan}, 2},
-        {{"/etc/passwd"}, 5},
-        {{"/tmp"}, 5},
-        {{text}, 193},
-        {{}, 87},
-        {{"echo", std::string("a\0b", 3)}, 87},
+        {{"no-such-program"}, Error::NotFound},
+        {{"/no/such/program"}, Error::NotFound},
+        {{orphan}, Error::NotFound},
+        {{"/etc/passwd"}, Error::NotAllowed},
+        {{"/tmp"}, Error::NotAllowed},
+        {{text}, Error::NotAProgram},
+        {{}, Error::BadParameter},
+        {{"echo", std::string("a\0b", 3)}, Error::BadParameter},
     };
     for (const auto& [arguments, code] : cases) {
         EXPECT_EQ(host::start(arguments).code(), code) << testing::PrintToString(arguments);
@@ -89,7 +88,7 @@ TEST_F(Process, failureToStart) {
     EXPECT_TRUE(host::childrenOf(getpid()).empty());
 
     m_machine.set({{"fail", {{"process.start", 1260}}}});
-    EXPECT_EQ(host::start({"true"}).code(), 1260u);
+    EXPECT_EQ(host::start({"true"}).code(), Error::ForbiddenByPolicy);
 }
 
 TEST_F(Process, startsCleanWhateverOtherThreadsOpen) {
@@ -138,7 +137,7 @@ TEST_F(Process, outputIsWholeAndEndsWithTheProgram) {
 TEST_F(Process, waitEndsByLimitFlagOrKill) {
     const auto child = host::start({"sleep", "1000"});
     ASSERT_TRUE(child);
-    EXPECT_EQ(host::waitFor(*child, {0ms}).code(), 1460u);
+    EXPECT_EQ(host::waitFor(*child, {0ms}).code(), Error::TimedOut);
 
     std::atomic<bool> waited = false;
     std::thread clock([&] {
@@ -147,7 +146,7 @@ TEST_F(Process, waitEndsByLimitFlagOrKill) {
             std::this_thread::sleep_for(10ms);
         }
     });
-    EXPECT_EQ(host::waitFor(*child, {1h}).code(), 1460u);
+    EXPECT_EQ(host::waitFor(*child, {1h}).code(), Error::TimedOut);
     waited = true;
     clock.join();
 
@@ -158,17 +157,17 @@ TEST_F(Process, waitEndsByLimitFlagOrKill) {
         aborted = std::chrono::steady_clock::now();
         abort = true;
     });
-    EXPECT_EQ(host::waitFor(*child, {-1ms, &abort}).code(), 1223u);
+    EXPECT_EQ(host::waitFor(*child, {.abort = &abort}).code(), Error::Cancelled);
     const auto ended = std::chrono::steady_clock::now();
     aborter.join();
     EXPECT_LT(ended - aborted, 2s);  // 250 ms on an idle machine
 
     EXPECT_EQ(host::kill(*child), 0u);
-    const auto code = host::waitFor(*child, noLimit);
+    const auto code = host::waitFor(*child, {});
     ASSERT_TRUE(code);
     EXPECT_EQ(*code, 137);
     for (const pid_t group : {0, -1})
-        EXPECT_EQ(host::kill(group), 87u);
+        EXPECT_EQ(host::kill(group), Error::BadParameter);
 }
 
 TEST_F(Process, detachedIsNobodysChild) {
@@ -196,7 +195,7 @@ TEST_F(Process, checkedFileIsTheOneThatRuns) {
     EXPECT_EQ(outputOf({program, "script"}, options), "checked script\n");
 
     options.check = [](int) { return false; };
-    EXPECT_EQ(host::start({program}, options).code(), 5u);
+    EXPECT_EQ(host::start({program}, options).code(), Error::NotAllowed);
 }
 
 TEST_F(Process, programOfAReplacedFile) {
@@ -211,8 +210,8 @@ TEST_F(Process, programOfAReplacedFile) {
     EXPECT_THAT(host::childrenOf(getpid()), testing::ElementsAre(*child));
     EXPECT_THAT(host::threadsOf(*child), testing::ElementsAre(*child));
     host::kill(*child);
-    EXPECT_TRUE(host::waitFor(*child, noLimit));
-    EXPECT_EQ(host::programOf(*child).code(), 2u);
+    EXPECT_TRUE(host::waitFor(*child, {}));
+    EXPECT_EQ(host::programOf(*child).code(), Error::NotFound);
 }
 
 TEST_F(Process, sessionGivesUserAndEnvironment) {
@@ -222,7 +221,7 @@ TEST_F(Process, sessionGivesUserAndEnvironment) {
     host::Session session{2, "", std::nullopt};
     host::StartOptions options;
     options.session = &session;
-    EXPECT_EQ(host::start({"id"}, options).code(), 1008u);
+    EXPECT_EQ(host::start({"id"}, options).code(), Error::NobodyLoggedOn);
 
     session.user = host::userOf(geteuid());
     const std::vector<std::string> script = {"sh", "-c", "echo $OWN $DISPLAY $USER"};
@@ -233,7 +232,7 @@ TEST_F(Process, sessionGivesUserAndEnvironment) {
     constexpr uid_t nobody = 65534;
     session.user = host::userOf(geteuid() == 0 ? nobody : 0);
     if (geteuid() != 0) {
-        EXPECT_EQ(host::start({"id"}, options).code(), 1314u);
+        EXPECT_EQ(host::start({"id"}, options).code(), Error::PrivilegeMissing);
         return;
     }
     // No right of root's may be left: not as saved id, nor as group.
@@ -241,6 +240,8 @@ TEST_F(Process, sessionGivesUserAndEnvironment) {
               "Uid:\t65534\t65534\t65534\t65534\n"
               "Gid:\t65534\t65534\t65534\t65534\n"
               "Groups:\t65534 \n");
+    EXPECT_EQ(outputOf({"sh", "-c", "cd $HARLEN_HOST_ROOT/user/65534 && touch x && ls"}, options),
+              "x\n");
 }
 
 }  // namespace

@@ -4,6 +4,7 @@
 #include <cstdlib>
 #include <sstream>
 
+#include "host/files.h"
 #include "host/registry.h"
 #include "host/root.h"
 
@@ -33,7 +34,7 @@ Result<ProxySettings> userProxySettings() {
         Hive::CurrentUser, R"(Software\Microsoft\Windows\CurrentVersion\Internet Settings)",
         Open::Read);
     if (!key)
-        return key.code() == 2 ? Result(ProxySettings()) : Failure{key.code()};
+        return key.code() == Error::NotFound ? Result(ProxySettings()) : Failure{key.code()};
     const auto read = [&](const char* name) {
         const auto value = key->value(name);
         return value ? value->text : "";

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <filesystem>
 #include <map>
+#include <memory>
 #include <mutex>
 #include <optional>
 #include <ranges>
@@ -21,36 +22,29 @@ namespace {
 
 using KeyPath = std::vector<std::string>;
 
-constexpr ErrorCode missing = 2;
-constexpr ErrorCode notAllowed = 5;
-constexpr ErrorCode badParameter = 87;
-constexpr ErrorCode exists = 183;
-
 KeyPath split(std::string_view path) {
-    KeyPath names;
-    while (!path.empty()) {
-        const std::string_view name = path.substr(0, path.find('\\'));
-        if (!name.empty())
-            names.emplace_back(name);
-        path.remove_prefix(std::min(name.size() + 1, path.size()));
-    }
+    KeyPath names = splitAny(path, "\\");
+    std::erase(names, "");
     return names;
 }
 
-// Files of other users' hives by the name that this process has given them.
+// Somebody else wrote them, so they may cost only so much.
+constexpr size_t largestUserHive = 1 << 20, largestMachineHive = 16 << 20;
+
+// Other users' hives by the name that this process has given them.
 struct Mounts {
     std::mutex mutex;
-    std::map<std::string, std::string, IgnoreCase> files;
+    std::map<std::string, std::shared_ptr<HiveKey>, IgnoreCase> hives;
 };
 
 Mounts& mounts() {
-    static Mounts instance;
+    static Mounts& instance = *new Mounts;
     return instance;
 }
 
 const KeyPath& profileList() {
-    static const KeyPath path =
-        split(R"(SOFTWARE\Microsoft\Windows NT\CurrentVersion\ProfileList)");
+    static const KeyPath& path =
+        *new KeyPath(split(R"(SOFTWARE\Microsoft\Windows NT\CurrentVersion\ProfileList)"));
     return path;
 }
 
@@ -76,7 +70,7 @@ HiveKey userHives() {
     HiveKey list;
     list.keys[userId(currentUser().uid)];
     std::lock_guard lock(mounts().mutex);
-    for (const auto& [name, file] : mounts().files)
+    for (const auto& [name, hive] : mounts().hives)
         list.keys[name];
     return list;
 }
@@ -91,10 +85,12 @@ public:
 
     // With what isn't stored but answered.
     ErrorCode read(HiveKey::Path path) {
-        if (const ErrorCode error = m_open.load(m_files.open))
+        if (m_files.mounted)
+            return Error::None;
+        if (const ErrorCode error = loadOpen())
             return error;
         const ErrorCode error = loadRestricted();
-        if (error && error != notAllowed)  // to other users these keys are missing
+        if (error && error != Error::NotAllowed)  // to other users these keys are missing
             return error;
 
         if (m_files.open.empty())
@@ -103,18 +99,18 @@ public:
         wanted.make(path);
         if (isMachine() && wanted.find(profileList()))
             open().make(profileList()).add(profiles());
-        return 0;
+        return Error::None;
     }
 
     ErrorCode lockAndLoad() {
         if (!m_files.writable)
-            return notAllowed;
+            return Error::NotAllowed;
         // A user can hold the lock of his own hive for as long as he likes.
         auto lock = FileLock::take(m_files.open + ".lock", Wait{std::chrono::seconds(10)});
         if (!lock)
             return lock.code();
         m_lock = *std::move(lock);
-        const ErrorCode error = m_open.load(m_files.open);
+        const ErrorCode error = loadOpen();
         return error ? error : loadRestricted();
     }
 
@@ -126,7 +122,7 @@ public:
     }
 
     bool isMachine() const { return !m_files.restricted.empty(); }
-    HiveKey& open() { return m_open.root; }
+    HiveKey& open() { return m_files.mounted ? *m_files.mounted : m_open.root; }
     HiveKey& restricted() { return m_restricted.root; }
 
     HiveKey* find(HiveKey::Path path) {
@@ -143,7 +139,12 @@ public:
     }
 
 private:
-    ErrorCode loadRestricted() { return isMachine() ? m_restricted.load(m_files.restricted) : 0; }
+    ErrorCode loadOpen() {
+        return m_open.load(m_files.open, isMachine() ? largestMachineHive : largestUserHive);
+    }
+    ErrorCode loadRestricted() {
+        return isMachine() ? m_restricted.load(m_files.restricted, largestMachineHive) : 0;
+    }
 
     const HiveFiles& m_files;
     HiveFile m_open, m_restricted;
@@ -171,9 +172,10 @@ Result<HiveFiles> filesOf(Hive hive, KeyPath& path) {
     if (name == userId(currentUser().uid))
         return HiveFiles{usersHive().open, "", false};
     std::lock_guard lock(mounts().mutex);
-    const auto mounted = mounts().files.find(name);
-    return mounted == mounts().files.end() ? Result<HiveFiles>(Failure{missing})
-                                           : HiveFiles{mounted->second, "", false};
+    const auto mounted = mounts().hives.find(name);
+    if (mounted == mounts().hives.end())
+        return Failure{Error::NotFound};
+    return HiveFiles{"", "", false, mounted->second};
 }
 
 }  // namespace
@@ -198,7 +200,7 @@ Result<RegistryKey> RegistryKey::open(Hive hive, std::string_view path, Open how
             return Failure{error};
     }
     if (!hives.find(names))
-        return Failure{missing};
+        return Failure{Error::NotFound};
     return RegistryKey(*std::move(files), std::move(names));
 }
 
@@ -210,7 +212,7 @@ Result<RegistryValue> RegistryKey::value(std::string_view name) const {
         if (const auto found = key->values.find(name); found != key->values.end())
             return found->second;
     }
-    return Failure{missing};
+    return Failure{Error::NotFound};
 }
 
 std::vector<std::string> RegistryKey::valueNames() const {
@@ -241,7 +243,7 @@ ErrorCode RegistryKey::setValue(std::string_view name, const RegistryValue& valu
         return error;
     HiveKey* key = hives.find(m_path);
     if (!key)
-        return missing;
+        return Error::NotFound;
     key->values[std::string(name)] = value;
     return hives.store();
 }
@@ -252,14 +254,14 @@ ErrorCode RegistryKey::removeValue(std::string_view name) {
         return error;
     HiveKey* key = hives.find(m_path);
     if (!key || !key->values.erase(std::string(name)))
-        return missing;
+        return Error::NotFound;
     return hives.store();
 }
 
 ErrorCode RegistryKey::removeKey(std::string_view name) {
     const KeyPath below = split(name);
     if (below.empty())
-        return badParameter;
+        return Error::BadParameter;
     KeyPath path = m_path;
     path.insert(path.end(), below.begin(), below.end());
 
@@ -268,26 +270,26 @@ ErrorCode RegistryKey::removeKey(std::string_view name) {
         return error;
     const bool wasOpen = hives.open().remove(path);
     const bool wasRestricted = hives.restricted().remove(path);
-    return wasOpen || wasRestricted ? hives.store() : missing;
+    return wasOpen || wasRestricted ? hives.store() : Error::NotFound;
 }
 
 ErrorCode RegistryKey::restrict(const AccessRule& rule) {
     if (rule.isDefault())
-        return 0;
+        return Error::None;
     Hives hives(m_files);
     if (const ErrorCode error = hives.lockAndLoad())
         return error;
     if (!hives.isMachine())
-        return 0;  // only its user can read it anyway
+        return Error::None;  // only its user can read it anyway
 
     const HiveKey* key = hives.find(m_path);
     if (!key)
-        return missing;
+        return Error::NotFound;
     const bool isRestricted = !hives.open().find(m_path);
     if (isRestricted == rule.isOwnerOnly())
-        return 0;
+        return Error::None;
     if (m_path.empty())
-        return badParameter;
+        return Error::BadParameter;
 
     HiveKey& from = isRestricted ? hives.restricted() : hives.open();
     HiveKey& to = isRestricted ? hives.open() : hives.restricted();
@@ -302,16 +304,21 @@ ErrorCode RegistryKey::restrict(const AccessRule& rule) {
 ErrorCode mountHive(std::string_view name, std::string_view file) {
     const std::string path(file);
     if (std::error_code unreadable; !std::filesystem::exists(path, unreadable))
-        return missing;
-    if (HiveFile hive; const ErrorCode error = hive.load(path))
+        return Error::NotFound;
+    HiveFile hive;
+    if (const ErrorCode error = hive.load(path, largestUserHive))
         return error;
     std::lock_guard lock(mounts().mutex);
-    return mounts().files.emplace(name, path).second ? 0 : exists;
+    const auto [mounted, isNew] = mounts().hives.try_emplace(std::string(name));
+    if (!isNew)
+        return Error::Exists;
+    mounted->second = std::make_shared<HiveKey>(std::move(hive.root));
+    return Error::None;
 }
 
 ErrorCode unmountHive(std::string_view name) {
     std::lock_guard lock(mounts().mutex);
-    return mounts().files.erase(std::string(name)) ? 0 : missing;
+    return mounts().hives.erase(std::string(name)) ? Error::None : Error::NotFound;
 }
 
 }  // namespace host

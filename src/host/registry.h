@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -12,7 +13,7 @@
 // Names ignore the case of A to Z. Every call reads the file behind the hive again, so all
 // processes see each other's changes at once.
 //
-// Codes: 2 missing, 5 not allowed, 1009 the hive is damaged.
+// Codes: NotFound, NotAllowed, DamagedStore, also for a user's hive of more than 1 MiB.
 namespace host {
 
 // Users holds one hive a user, named by his id; it can only be read.
@@ -24,11 +25,14 @@ struct RegistryValue {
     std::string text;
 };
 
+struct HiveKey;
+
 // Where a hive is stored.
 struct HiveFiles {
     std::string open;
     std::string restricted;  // for keys that only the owner may see; empty: there is no such file
     bool writable = false;
+    std::shared_ptr<HiveKey> mounted = {};  // the hive itself, of which the file isn't read again
 };
 
 class RegistryKey {
@@ -52,7 +56,7 @@ private:
     std::vector<std::string> m_path;
 };
 
-// Makes another user's hive file readable below Hive::Users, for this process.
+// Makes another user's hive file readable below Hive::Users, for this process and as it is now.
 ErrorCode mountHive(std::string_view name, std::string_view file);
 ErrorCode unmountHive(std::string_view name);
 

@@ -33,12 +33,13 @@ protected:
 };
 
 TEST_F(Registry, KeepsKeysAndValues) {
-    EXPECT_EQ(RegistryKey::open(Hive::LocalMachine, "Software\\Vendor", Open::Write).code(), 2u);
+    EXPECT_EQ(RegistryKey::open(Hive::LocalMachine, "Software\\Vendor", Open::Write).code(),
+              Error::NotFound);
     auto key = RegistryKey::open(Hive::LocalMachine, "Software\\\\Vendor\\", Open::Create);
     ASSERT_TRUE(key);
     EXPECT_EQ(key->setValue("Port", {4, "8080"}), 0u);
     EXPECT_EQ(key->setValue("", {1, "default"}), 0u);
-    EXPECT_EQ(key->setValue("bad", {1, "\xFF"}), 87u);
+    EXPECT_EQ(key->setValue("bad", {1, "\xFF"}), Error::BadParameter);
     EXPECT_EQ(key->setValue("PORT", {4, "9090"}), 0u);
     EXPECT_THAT(key->valueNames(), ElementsAre("", "Port"));
     EXPECT_EQ(textOf(Hive::LocalMachine, "SOFTWARE\\vendor", "port"), "9090");
@@ -46,13 +47,13 @@ TEST_F(Registry, KeepsKeysAndValues) {
 
     auto reader = RegistryKey::open(Hive::LocalMachine, "", Open::Read);
     EXPECT_THAT(reader->keyNames(), ElementsAre("Software"));
-    EXPECT_EQ(reader->removeKey("Software"), 5u);
+    EXPECT_EQ(reader->removeKey("Software"), Error::NotAllowed);
 
     EXPECT_EQ(key->removeValue("port"), 0u);
-    EXPECT_EQ(key->removeValue("port"), 2u);
+    EXPECT_EQ(key->removeValue("port"), Error::NotFound);
     auto root = RegistryKey::open(Hive::LocalMachine, "", Open::Write);
     EXPECT_EQ(root->removeKey("software\\vendor"), 0u);
-    EXPECT_EQ(key->setValue("Port", {4, "1"}), 2u);
+    EXPECT_EQ(key->setValue("Port", {4, "1"}), Error::NotFound);
 }
 
 TEST_F(Registry, LosesNoChangeOfOtherThreads) {
@@ -90,7 +91,8 @@ TEST_F(Registry, HidesRestrictedKeysFromOthers) {
         const ActingAs acting({12345, 12345, "someone", "/", ""});
         EXPECT_EQ(textOf(Hive::LocalMachine, path, "soft"), "(2)");
         EXPECT_THAT(vendor->keyNames(), IsEmpty());
-        EXPECT_EQ(RegistryKey::open(Hive::LocalMachine, "Software", Open::Write).code(), 5u);
+        EXPECT_EQ(RegistryKey::open(Hive::LocalMachine, "Software", Open::Write).code(),
+                  Error::NotAllowed);
         EXPECT_TRUE(RegistryKey::open(Hive::CurrentUser, "Software", Open::Create));
     }
 
@@ -112,14 +114,39 @@ TEST_F(Registry, ReadsHivesOfOtherUsers) {
     ASSERT_EQ(mountHive("KS1_other", profile + "/NTUSER.DAT"), 0u);
     EXPECT_THAT(RegistryKey::open(Hive::Users, "", Open::Read)->keyNames(), Contains("KS1_other"));
     EXPECT_EQ(textOf(Hive::Users, "\\KS1_other\\software", "proxy"), "p:8080");
-    EXPECT_EQ(RegistryKey::open(Hive::Users, "KS1_other", Open::Write).code(), 5u);
+    EXPECT_EQ(RegistryKey::open(Hive::Users, "KS1_other", Open::Write).code(), Error::NotAllowed);
     EXPECT_EQ(unmountHive("KS1_other"), 0u);
     EXPECT_EQ(textOf(Hive::Users, "KS1_other\\software", "proxy"), "(2)");
 }
 
+TEST_F(Registry, ReadsAForeignHiveOnceAndFast) {
+    const std::string path = m_machine.path() + "NTUSER.DAT";
+    std::string hive = R"({"keys": {"Software": {"values": {"proxy": [1, "p:8080"]}})";
+    for (int i = 0; hive.size() < 1'000'000; ++i)
+        hive += ",\"" + std::to_string(i) + "\":{}";
+    ASSERT_EQ(replaceFile(path, hive + "}}"), 0u);
+    const auto start = std::chrono::steady_clock::now();
+    ASSERT_EQ(mountHive("x", path), 0u);
+    std::filesystem::remove(path);
+    for (int i = 0; i < 1000; ++i)
+        ASSERT_EQ(textOf(Hive::Users, "x\\software", "proxy"), "p:8080");
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(10));
+    unmountHive("x");
+}
+
+TEST_F(Registry, WritesNothingThatItCouldNotReadAgain) {
+    auto key = RegistryKey::open(Hive::CurrentUser, "Software", Open::Create);
+    EXPECT_EQ(key->setValue("large", {1, std::string(1 << 20, 'x')}), Error::TooLarge);
+    std::string deep;
+    for (int i = 0; i < 1000; ++i)
+        deep += "x\\";
+    EXPECT_EQ(RegistryKey::open(Hive::CurrentUser, deep, Open::Create).code(), Error::TooLarge);
+    EXPECT_EQ(key->setValue("small", {1, "x"}), 0u);
+}
+
 TEST_F(Registry, RefusesWhatIsNoHive) {
     const std::string path = m_machine.path() + "NTUSER.DAT";
-    EXPECT_EQ(mountHive("x", path), 2u);
+    EXPECT_EQ(mountHive("x", path), Error::NotFound);
 
     std::string deep;
     for (int i = 0; i < 100'000; ++i)
@@ -135,17 +162,17 @@ TEST_F(Registry, RefusesWhatIsNoHive) {
         R"({"keys": {"a": 5}})",
         R"({"keys": 5})",
         deep,
-        "{}" + std::string(17 << 20, ' '),
+        "{}" + std::string(1 << 20, ' '),
     };
     for (const std::string& content : contents) {
         ASSERT_EQ(replaceFile(path, content), 0u);
-        EXPECT_EQ(mountHive("x", path), 1009u) << content.substr(0, 40);
+        EXPECT_EQ(mountHive("x", path), Error::DamagedStore) << content.substr(0, 40);
     }
 
     std::filesystem::remove(path);
     std::filesystem::create_symlink("/etc/passwd", path);
-    EXPECT_EQ(mountHive("x", path), 1009u);
+    EXPECT_EQ(mountHive("x", path), Error::DamagedStore);
     std::filesystem::remove(path);
     ASSERT_EQ(mkfifo(path.c_str(), 0600), 0);
-    EXPECT_EQ(mountHive("x", path), 1009u);
+    EXPECT_EQ(mountHive("x", path), Error::DamagedStore);
 }

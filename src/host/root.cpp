@@ -1,25 +1,23 @@
 #include "host/root.h"
 
-#include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
 #include <cerrno>
-#include <charconv>
 #include <cstdlib>
 #include <mutex>
 #include <sstream>
 #include <stdexcept>
 
-#include "host/descriptor.h"
+#include "host/files.h"
 #include "host/user.h"
+#include "text/strings.h"
 
 namespace host {
 
 namespace {
 
 constexpr auto machineWide = "/var/lib/harlen/";
-constexpr size_t maxFileSize = 16 << 20;
 
 std::string environment(const char* name) {
     const char* value = getenv(name);
@@ -87,32 +85,65 @@ std::string userRoot(uid_t uid) {
     return folder;
 }
 
+void giveUserRoot(const User& user) {
+    if (geteuid() != 0 || user.uid == 0 || environment("HARLEN_HOST_ROOT").empty())
+        return;
+    const ActingAs ourselves(processUser());
+    const std::string folder = ownRoot() + "user/" + std::to_string(user.uid);
+    makeFolder(folder, 0700);
+    // Whoever needs the folder sees it when this has failed.
+    [[maybe_unused]] const int given = lchown(folder.c_str(), user.uid, user.gid);
+}
+
 std::string systemPath(std::string_view path) {
     const std::string fixtures = machineRoot() + "system";
     return isFolder(fixtures) ? fixtures + std::string(path) : std::string(path);
 }
 
 std::shared_ptr<const nlohmann::json> machineFacts() {
-    static std::mutex mutex;
-    static std::string readText;
-    static std::shared_ptr<const nlohmann::json> facts;
+    struct Facts {
+        std::mutex mutex;
+        std::string text;
+        std::shared_ptr<const nlohmann::json> parsed;
+    };
+    static Facts& facts = *new Facts;
 
     const std::string path = machineRoot() + "machine.json";
     auto text = readFile(path);
-    if (!text && text.code() != fromErrno(ENOENT))
+    if (!text && text.code() != Error::NotFound)
         throwDamaged(path, errorText(text.code()));
 
-    std::lock_guard lock(mutex);
+    std::lock_guard lock(facts.mutex);
     if (!text)
         text = std::string("{}");
-    if (!facts || *text != readText) {
-        auto parsed = nlohmann::json::parse(*text, nullptr, false);
+    if (!facts.parsed || *text != facts.text) {
+        auto parsed = parseJson(*text);
         if (!parsed.is_object())
             throwDamaged(path, "not a JSON object");
-        facts = std::make_shared<const nlohmann::json>(std::move(parsed));
-        readText = *text;
+        facts.parsed = std::make_shared<const nlohmann::json>(std::move(parsed));
+        facts.text = *text;
     }
-    return facts;
+    return facts.parsed;
+}
+
+nlohmann::json parseJson(std::string_view text) {
+    constexpr int mostLevels = 1000;
+    int levels = 0;
+    bool isInText = false;
+    for (size_t i = 0; i < text.size(); ++i) {
+        const char c = text[i];
+        if (c == '\\')
+            ++i;
+        else if (c == '"')
+            isInText = !isInText;
+        else if (!isInText && (c == '{' || c == '['))
+            ++levels;
+        else if (!isInText && (c == '}' || c == ']'))
+            --levels;
+        if (levels > mostLevels)
+            return nlohmann::json::value_t::discarded;
+    }
+    return nlohmann::json::parse(text, nullptr, false);
 }
 
 void throwDamaged(std::string_view file, std::string_view reason) {
@@ -124,36 +155,12 @@ uint32_t numberOf(const nlohmann::json& value) {
     if (value.is_number_integer())
         return value.get<uint32_t>();
     if (value.is_string()) {
-        const auto& text = value.get_ref<const std::string&>();
-        uint32_t number = 0;
-        const char* end = text.data() + text.size();
-        if (text.starts_with("0x") &&
-            std::from_chars(text.data() + 2, end, number, 16) == std::from_chars_result{end, {}})
-            return number;
+        const std::string_view text = value.get_ref<const std::string&>();
+        if (text.starts_with("0x"))
+            if (const auto number = wholeNumber<uint32_t>(text.substr(2), 16))
+                return *number;
     }
     throwDamaged("machine.json", value.dump() + " is not a number");
-}
-
-Result<std::string> readFile(const std::string& path, int flags) {
-    const Descriptor file(open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK | flags));
-    struct stat status;
-    if (!file || fstat(file.get(), &status) != 0)
-        return Failure{fromErrno(errno)};
-    if (!S_ISREG(status.st_mode))
-        return Failure{fromErrno(EINVAL)};
-
-    std::string text;
-    char buffer[16384];
-    while (const ssize_t count = read(file.get(), buffer, sizeof buffer)) {
-        if (count < 0 && errno == EINTR)
-            continue;
-        if (count < 0)
-            return Failure{fromErrno(errno)};
-        text.append(buffer, count);
-        if (text.size() > maxFileSize)
-            return Failure{fromErrno(EFBIG)};
-    }
-    return text;
 }
 
 std::string variableIn(const std::string& file, std::string_view name) {

@@ -8,7 +8,7 @@
 #include <string>
 #include <string_view>
 
-#include "host/error.h"
+#include "host/files.h"
 
 // The folders that hold everything this layer keeps or pretends, and the facts about the
 // machine that override the real ones. For the other files of src/host only.
@@ -19,18 +19,27 @@
 // damaged machine.json.
 namespace host {
 
+struct User;
+
 std::string ownRoot();
 std::string machineRoot();
 
 // The folder that belongs to one user, where his own processes look for it too. It is made when
 // it is missing and this thread acts for that user.
 std::string userRoot(uid_t uid);
+// Makes it for somebody else. He can't where HARLEN_HOST_ROOT has put it into a folder of root's,
+// so root does this before it acts for him or starts his program. Elsewhere it does nothing.
+void giveUserRoot(const User& user);
 
 // Where to find a path of the operating system: below `system/` when a test has put that there.
 std::string systemPath(std::string_view path);
 
 // machine.json as it stands now; an empty object when there is none. Callers need no cache.
 std::shared_ptr<const nlohmann::json> machineFacts();
+
+// Discarded when the text isn't JSON, or nests so deep that using it could exhaust the stack: who
+// writes such a file may be anybody.
+nlohmann::json parseJson(std::string_view text);
 
 [[noreturn]] void throwDamaged(std::string_view file, std::string_view reason);
 
@@ -49,10 +58,6 @@ std::optional<T> fact(const char* name) {
 
 // A number that may also be written as a hexadecimal text ("0x14180101").
 uint32_t numberOf(const nlohmann::json& value);
-
-// A whole regular file of at most 16 MiB. It never waits, whatever the path names. `flags` go to
-// open(): O_NOFOLLOW where others may have put something else there.
-Result<std::string> readFile(const std::string& path, int flags = 0);
 
 // What a file of lines like NAME="text" gives a name; nothing when it doesn't.
 std::string variableIn(const std::string& file, std::string_view name);

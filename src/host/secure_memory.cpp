@@ -42,7 +42,7 @@ Result<SecretKey> processKey() {
         return made && RAND_priv_bytes(made->bytes.data(), made->bytes.size()) == 1 ? made
                                                                                     : nullptr;
     }();
-    return key ? Result(*key) : Failure{8};
+    return key ? Result(*key) : Failure{Error::OutOfMemory};
 }
 
 Result<SecretKey> keyFor(Within reach) {
@@ -62,7 +62,7 @@ Result<SecretKey> keyFor(Within reach) {
 
 ErrorCode cipher(std::span<std::byte> block, Within reach, bool encrypt) {
     if (block.size() % 16 != 0 || block.size() > INT_MAX)
-        return 87;
+        return Error::BadParameter;
     const auto key = keyFor(reach);
     if (!key)
         return key.code();
@@ -75,7 +75,7 @@ ErrorCode cipher(std::span<std::byte> block, Within reach, bool encrypt) {
                                          encrypt, nullptr) &&
                       EVP_CIPHER_CTX_set_padding(context.get(), 0) &&
                       EVP_CipherUpdate(context.get(), bytes, &size, bytes, block.size());
-    return done ? 0 : 31;
+    return done ? Error::None : Error::Failed;
 }
 
 }  // namespace

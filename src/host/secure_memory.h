@@ -19,8 +19,9 @@ void wipe(void* block, size_t size);  // never optimised away
 // the same session.
 enum class Within { Process = 0, Machine = 1, Session = 2 };
 
-// Encrypts a block in place while nobody uses it. Its length is a multiple of 16, else 87. What
-// was protected elsewhere, or with another reach, comes back as garbage without an error.
+// Encrypts a block in place while nobody uses it. Its length is a multiple of 16, else
+// BadParameter. What was protected elsewhere, or with another reach, comes back as garbage without
+// an error.
 ErrorCode protectMemory(std::span<std::byte> block, Within reach);
 ErrorCode unprotectMemory(std::span<std::byte> block, Within reach);
 

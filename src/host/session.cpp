@@ -6,7 +6,6 @@
 
 #include <algorithm>
 #include <array>
-#include <charconv>
 #include <cstdlib>
 #include <fstream>
 #include <nlohmann/json.hpp>
@@ -15,6 +14,7 @@
 
 #include "host/process.h"
 #include "host/root.h"
+#include "text/strings.h"
 
 namespace host {
 
@@ -25,18 +25,10 @@ using Variables = std::map<std::string, std::string>;
 constexpr uint32_t noSession = 0xFFFFFFFF;
 constexpr uint32_t unaudited = 0x40000000;  // marks the ids that the login manager writes as "c7"
 
-std::optional<uint32_t> number(std::string_view text) {
-    uint32_t value;
-    const char* end = text.data() + text.size();
-    if (std::from_chars(text.data(), end, value) != std::from_chars_result{end, {}})
-        return std::nullopt;
-    return value;
-}
-
 std::optional<uint32_t> idFromText(std::string_view text) {
     if (!text.starts_with('c'))
-        return number(text);
-    const auto id = number(text.substr(1));
+        return wholeNumber<uint32_t>(text);
+    const auto id = wholeNumber<uint32_t>(text.substr(1));
     return id ? std::optional(*id | unaudited) : std::nullopt;
 }
 
@@ -111,7 +103,7 @@ void addRealSessions(Sessions& sessions) {
         Variables facts = readVariables(answer, '\n');
         const auto id = idFromText(facts["Id"]);
         const bool hasDesktop = facts["Type"] == "x11" || facts["Type"] == "wayland";
-        const auto uid = number(facts["User"]);
+        const auto uid = wholeNumber<uid_t>(facts["User"]);
         if (!id || !uid || !hasDesktop || facts["State"] == "closing")
             continue;
         Session session{*id, "", std::nullopt};
@@ -201,7 +193,7 @@ Result<Session> consoleUser() {
         if (session.station == "Console" && session.user)
             return session;
     }
-    return Failure{1008};
+    return Failure{Error::NobodyLoggedOn};
 }
 
 std::map<std::string, std::string> environmentOf(const Session& session) {

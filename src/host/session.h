@@ -26,7 +26,7 @@ struct Session {
 Result<std::vector<Session>> sessions();  // session 0 comes first
 uint32_t consoleSession();                // 0xFFFFFFFF: none
 uint32_t ownSession();
-Result<Session> consoleUser();  // 1008: nobody is logged on
+Result<Session> consoleUser();  // NobodyLoggedOn: nobody is logged on
 
 // The variables that a program needs to show itself on the session's desktop.
 std::map<std::string, std::string> environmentOf(const Session& session);

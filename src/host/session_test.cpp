@@ -10,6 +10,8 @@
 #include "host/process.h"
 #include "host/testing.h"
 
+using host::Error;
+
 namespace {
 
 // The login manager of a test: prints the two answers.
@@ -51,7 +53,7 @@ TEST(Session, loginManagerKnowsThoseWithADesktop) {
     EXPECT_EQ(greeter.station, "Console");
     EXPECT_TRUE(greeter.greeter && !greeter.user);
     EXPECT_EQ(host::consoleSession(), 0x40000007u);
-    EXPECT_EQ(host::consoleUser().code(), 1008u);
+    EXPECT_EQ(host::consoleUser().code(), Error::NobodyLoggedOn);
 }
 
 TEST(Session, withoutALoginManagerThereIsOnlyTheServices) {
@@ -78,7 +80,7 @@ TEST(Session, machineFactsReplaceTheRealOnes) {
     EXPECT_EQ(environment["HARLEN_HOST_ROOT"], machine.path());
 
     machine.set({{"fail", {{"session.user", 5}}}});
-    EXPECT_EQ(host::consoleUser().code(), 5u);
+    EXPECT_EQ(host::consoleUser().code(), Error::NotAllowed);
     machine.set({{"fail", nullptr}, {"sessions", {{{"id", "two"}}}}});
     EXPECT_THROW(host::sessions(), std::runtime_error);
 }
@@ -101,7 +103,7 @@ TEST(Session, environmentComesFromAProgramWithADisplay) {
     EXPECT_FALSE(environment.contains("SECRET"));
     for (const pid_t process : programs) {
         host::kill(process);
-        EXPECT_TRUE(host::waitFor(process, {std::chrono::milliseconds(-1)}));
+        EXPECT_TRUE(host::waitFor(process, {}));
     }
 }
 

@@ -33,31 +33,31 @@ TEST_F(SocketWait, endsWhenASocketIsReadyOrBroken) {
     EXPECT_EQ(wait({0ms}), 0);
 
     m_watched.write = true;
-    EXPECT_EQ(wait({-1ms}), 1);
+    EXPECT_EQ(wait({}), 1);
     EXPECT_TRUE(m_watched.writable && !m_watched.readable);
 
     m_far = host::Descriptor();
-    EXPECT_EQ(wait({-1ms}), 1);
+    EXPECT_EQ(wait({}), 1);
     EXPECT_TRUE(m_watched.writable && m_watched.readable);
 
     m_near = host::Descriptor();
-    EXPECT_EQ(wait({-1ms}), -1);
+    EXPECT_EQ(wait({}), -1);
     EXPECT_EQ(host::lastSocketError(), 10038);
 }
 
 TEST_F(SocketWait, endsWhenSomebodyWantsItTo) {
     const host::WakeUp wake;
     std::thread waker([&] { wake.signal(); });
-    EXPECT_EQ(wait({-1ms}, &wake), 0);
+    EXPECT_EQ(wait({}, &wake), 0);
     waker.join();
-    EXPECT_EQ(wait({-1ms}, &wake), 0);  // until it is reset
+    EXPECT_EQ(wait({}, &wake), 0);  // until it is reset
     EXPECT_TRUE(wake.reset());
     EXPECT_FALSE(wake.reset());
     EXPECT_EQ(wait({0ms}, &wake), 0);
 
     host::AbortFlag abort = false;
     std::thread aborter([&] { abort = true; });
-    EXPECT_EQ(wait({-1ms, &abort}), 0);
+    EXPECT_EQ(wait({.abort = &abort}), 0);
     aborter.join();
 }
 

@@ -17,21 +17,22 @@ namespace host {
 namespace {
 
 Result<SecretKey> readKey(const std::string& path) {
-    const Descriptor file(open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NOFOLLOW));
+    const Descriptor file(open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NOFOLLOW | O_NONBLOCK));
     if (!file)
         return Failure{fromErrno(errno)};
     SecretKey key;
     struct stat status;
-    if (fstat(file.get(), &status) != 0 || status.st_size != sizeof key.bytes ||
+    if (fstat(file.get(), &status) != 0 || !S_ISREG(status.st_mode) ||
+        status.st_size != sizeof key.bytes ||
         read(file.get(), key.bytes.data(), key.bytes.size()) != sizeof key.bytes)
-        return Failure{13};
+        return Failure{Error::BadData};
     return key;
 }
 
 ErrorCode writeKey(int file, mode_t mode) {
     SecretKey key;
     if (RAND_priv_bytes(key.bytes.data(), key.bytes.size()) != 1)
-        return 31;
+        return Error::Failed;
     if (write(file, key.bytes.data(), key.bytes.size()) != sizeof key.bytes)
         return fromErrno(errno);
     return fchmod(file, mode) == 0 && fsync(file) == 0 ? 0 : fromErrno(errno);
@@ -62,7 +63,7 @@ Result<SecretKey> storedKey(KeyOf whose, IfMissing ifMissing) {
     const std::string folder = isMachines ? machineRoot() : userRoot(currentUser().uid);
     const std::string path = folder + (isMachines ? "machine.key" : "user.key");
     auto key = readKey(path);
-    if (key || key.code() != 2 || ifMissing == IfMissing::Fail)
+    if (key || key.code() != Error::NotFound || ifMissing == IfMissing::Fail)
         return key;
     if (const ErrorCode error = makeKey(folder, path, isMachines ? 0644 : 0600))
         return Failure{error};

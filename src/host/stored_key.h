@@ -14,7 +14,8 @@ struct SecretKey {
     ~SecretKey() { explicit_bzero(bytes.data(), bytes.size()); }
 };
 
-// 2: there is none and none was to be made; 5: not readable, or no right to make it; 13: damaged.
+// NotFound: there is none and none was to be made; NotAllowed: it is not readable, or there is no
+// right to make it; BadData: damaged.
 enum class IfMissing { Make, Fail };
 Result<SecretKey> storedKey(KeyOf whose, IfMissing ifMissing);
 

@@ -29,9 +29,6 @@ TestHost::TestHost() {
     m_path = path + "/";
     chmod(m_path.c_str(), 0755);
     std::filesystem::create_directory(m_path + "system");
-    // A test that runs as root may act for other users, who make their folders themselves.
-    std::filesystem::create_directory(m_path + "user");
-    chmod((m_path + "user").c_str(), 01777);
 
     if (const char* previous = getenv(variable))
         m_previousRoot = previous;

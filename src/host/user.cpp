@@ -7,13 +7,14 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <boost/endian/conversion.hpp>
 #include <cerrno>
-#include <charconv>
 #include <map>
 #include <optional>
 #include <stdexcept>
 
 #include "host/root.h"
+#include "text/strings.h"
 
 namespace host {
 
@@ -23,15 +24,6 @@ constexpr std::string_view rootId = "S-1-5-18";
 constexpr std::string_view userIdPrefix = "S-1-22-1-";
 
 thread_local const User* actedFor = nullptr;
-
-template <class Number>
-std::optional<Number> decimal(std::string_view text) {
-    Number number;
-    const char* end = text.data() + text.size();
-    if (std::from_chars(text.data(), end, number) != std::from_chars_result{end, {}})
-        return std::nullopt;
-    return number;
-}
 
 std::optional<User> findAccount(uid_t uid) {
     std::vector<char> buffer(1024);
@@ -83,7 +75,7 @@ std::vector<uint8_t> userIdBytes(std::string_view id) {
     std::vector<uint64_t> numbers;  // the authority, then the parts
     for (size_t at = 4; at <= id.size();) {
         const size_t end = std::min(id.find('-', at), id.size());
-        const auto number = decimal<uint64_t>(id.substr(at, end - at));
+        const auto number = wholeNumber<uint64_t>(id.substr(at, end - at));
         if (!number || *number >> (numbers.empty() ? 48 : 32))
             return {};
         numbers.push_back(*number);
@@ -93,30 +85,29 @@ std::vector<uint8_t> userIdBytes(std::string_view id) {
     if (numbers.empty() || numbers.size() > 1 + maxParts)
         return {};
 
-    std::vector<uint8_t> bytes = {1, static_cast<uint8_t>(numbers.size() - 1)};
-    for (int shift = 40; shift >= 0; shift -= 8)
-        bytes.push_back(numbers[0] >> shift);
-    for (size_t i = 1; i < numbers.size(); ++i) {
-        for (int shift = 0; shift < 32; shift += 8)
-            bytes.push_back(numbers[i] >> shift);
-    }
+    const size_t parts = numbers.size() - 1;
+    std::vector<uint8_t> bytes(8 + 4 * parts);
+    bytes[0] = 1;
+    bytes[1] = uint8_t(parts);
+    boost::endian::store_big_u48(&bytes[2], numbers[0]);
+    for (size_t i = 0; i < parts; ++i)
+        boost::endian::store_little_u32(&bytes[8 + 4 * i], uint32_t(numbers[1 + i]));
     return bytes;
 }
 
 Result<User> userFromId(std::string_view id) {
-    constexpr ErrorCode noSuchUser = 1332;
     std::optional<uid_t> uid;
     if (id == rootId)
         uid = 0;
     else if (id.starts_with(userIdPrefix))
-        uid = decimal<uid_t>(id.substr(userIdPrefix.size()));
+        uid = wholeNumber<uid_t>(id.substr(userIdPrefix.size()));
     for (const auto& [number, text] : fact<IdTexts>("userIds").value_or(IdTexts())) {
         if (text == id)
-            uid = decimal<uid_t>(number);
+            uid = wholeNumber<uid_t>(number);
     }
 
     const auto user = uid ? findAccount(*uid) : std::nullopt;
-    return user ? Result<User>(*user) : Failure{noSuchUser};
+    return user ? Result<User>(*user) : Failure{Error::AccountUnknown};
 }
 
 User userOf(uid_t uid) {
@@ -125,6 +116,10 @@ User userOf(uid_t uid) {
 
 User currentUser() {
     return actedFor ? *actedFor : userOf(setfsuid(-1));
+}
+
+User processUser() {
+    return userOf(geteuid());
 }
 
 bool isElevated() {
@@ -142,6 +137,7 @@ struct ActingAs::Before {
 ActingAs::ActingAs(const User& user) {
     if (geteuid() != 0)
         return;
+    giveUserRoot(user);
     m_before = std::make_unique<Before>(user, actedFor, setfsuid(-1), setfsgid(-1));
     m_before->groups.resize(getgroups(0, nullptr));
     m_before->groups.resize(getgroups(m_before->groups.size(), m_before->groups.data()));

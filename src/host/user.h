@@ -23,13 +23,13 @@ struct User {
 std::string userId(uid_t uid);
 // The binary form; empty for a malformed text.
 std::vector<uint8_t> userIdBytes(std::string_view id);
-Result<User> userFromId(std::string_view id);  // 1332: no such user
+Result<User> userFromId(std::string_view id);  // AccountUnknown: no such user
 // Also for a uid without an account, which then has the home "/" and its number as name.
 User userOf(uid_t uid);
 std::vector<gid_t> groupsOf(const User& user);
 
-// Whom this thread acts for, else the process's user.
-User currentUser();
+User currentUser();  // whom this thread acts for, else the process's user
+User processUser();
 bool isElevated();
 
 // Makes the calling thread open files as another user while the object lives. Programs that it

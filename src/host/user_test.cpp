@@ -34,8 +34,8 @@ TEST(User, IdsHaveATextAndABinaryForm) {
     EXPECT_EQ(userId(0), "S-1-5-18");
     EXPECT_EQ(userId(1000), "S-1-22-1-1000");
     EXPECT_EQ(userFromId("S-1-5-18")->uid, 0u);
-    EXPECT_EQ(userFromId("S-1-22-1-4000000000").code(), 1332u);
-    EXPECT_EQ(userFromId("S-1-22-1-0x").code(), 1332u);
+    EXPECT_EQ(userFromId("S-1-22-1-4000000000").code(), Error::AccountUnknown);
+    EXPECT_EQ(userFromId("S-1-22-1-0x").code(), Error::AccountUnknown);
     machine.set({{"userIds", {{"0", "S-1-22-1-1000"}}}});
     EXPECT_EQ(userId(0), "S-1-22-1-1000");
     EXPECT_EQ(userFromId("S-1-22-1-1000")->uid, 0u);
@@ -55,7 +55,7 @@ TEST(User, ActsForAnotherOnOneThreadOnly) {
     {
         const ActingAs acting(someone);
         EXPECT_EQ(currentUser().uid, someone.uid);
-        EXPECT_EQ(readFile(secret).code(), 5u);
+        EXPECT_EQ(readFile(secret).code(), Error::NotAllowed);
         const auto own = statusOf(folder(Folder::Temp));
         EXPECT_EQ(own.st_uid, someone.uid);
         EXPECT_EQ(own.st_gid, someone.gid);
@@ -71,7 +71,7 @@ TEST(User, ActsForAnotherOnOneThreadOnly) {
             const ActingAs nested(userOf(0));
             EXPECT_TRUE(readFile(secret));
         }
-        EXPECT_EQ(readFile(secret).code(), 5u);
+        EXPECT_EQ(readFile(secret).code(), Error::NotAllowed);
     }
     EXPECT_EQ(currentUser().uid, 0u);
     EXPECT_TRUE(readFile(secret));
@@ -112,5 +112,5 @@ TEST(AccessRule, RefusesWhatItDoesNotUnderstand) {
     TestHost machine;
     for (const char* sddl : {"", "O:SY", "O:XXD:P(A;;FA;;;SY)", "D:P(A;OICI;FA;;;%SID%)",
                              "D:P(A;OICI;FA;;SY)", "D:P(A;OICI;FA;;;SY", "D:P(A;OICI;FA;;;SY)x"})
-        EXPECT_EQ(AccessRule::parse(sddl).code(), 1336u) << sddl;
+        EXPECT_EQ(AccessRule::parse(sddl).code(), Error::BadAccessRule) << sddl;
 }

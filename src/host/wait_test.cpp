@@ -14,7 +14,7 @@ namespace {
 
 TEST(Wait, endsByLimitOrFlag) {
     host::AbortFlag abort = false;
-    const host::Waiting endless({-1ms, &abort});
+    const host::Waiting endless({.abort = &abort});
     const host::Waiting limited({2h, &abort});
     const host::Waiting longest({std::chrono::milliseconds::max()});
     EXPECT_EQ(limited.over(), Error::None);

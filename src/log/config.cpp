@@ -1,14 +1,13 @@
 #include "log/config.h"
 
-#include <charconv>
 #include <filesystem>
 #include <fstream>
 #include <map>
 #include <sstream>
 
 #include "host/clock.h"
-#include "log/names.h"
 #include "log/writer.h"
+#include "text/strings.h"
 
 namespace fs = std::filesystem;
 using std::chrono::microseconds;
@@ -17,7 +16,7 @@ namespace tavlo {
 
 namespace {
 
-using Keys = std::map<std::string, std::string>;  // in lower case
+using Keys = std::map<std::string, std::string, IgnoreCase>;
 using Sections = std::vector<std::pair<std::string, Keys>>;
 
 fs::path currentFolder() {
@@ -43,26 +42,20 @@ Settings& settings() {
 
 std::atomic<microseconds> nextCheck{microseconds(0)};
 
-std::string_view trimmed(std::string_view text) {
-    constexpr std::string_view blanks = " \t\r";
-    const size_t start = std::min(text.find_first_not_of(blanks), text.size());
-    return text.substr(start, text.find_last_not_of(blanks) + 1 - start);
-}
-
 void parse(std::istream& text, Sections& sections) {
     Keys* keys = nullptr;
     for (std::string whole; std::getline(text, whole);) {
-        const std::string_view line = trimmed(whole);
+        const std::string_view line = trim(whole);
         const size_t equals = line.find('=');
         if (line.starts_with('[') && line.ends_with(']')) {
-            const std::string name = lower(line.substr(1, line.size() - 2));
+            const std::string name = toLower(std::string(line.substr(1, line.size() - 2)));
             auto found = std::ranges::find(sections, name, &Sections::value_type::first);
             if (found == sections.end())
                 found = sections.insert(found, {name, {}});
             keys = &found->second;
         } else if (keys && equals != line.npos && !line.starts_with(';') &&
                    !line.starts_with('#')) {
-            (*keys)[lower(trimmed(line.substr(0, equals)))] = trimmed(line.substr(equals + 1));
+            (*keys)[std::string(trim(line.substr(0, equals)))] = trim(line.substr(equals + 1));
         }
     }
 }
@@ -81,13 +74,13 @@ public:
         outlet.announcements = number("announcements", 1);
         outlet.levels.fill(level("category.all"));
         for (size_t category = 0; category < categoryCount; ++category) {
-            const std::string key = "category." + lower(nameOf(Category(category)));
+            const std::string key = "category." + std::string(nameOf(Category(category)));
             if (m_keys.contains(key))
                 outlet.levels[category] = level(key);
         }
         chooseSink(outlet);
         for (const auto& [key, value] : m_keys)
-            if (!key.starts_with("category."))
+            if (!startsWith(key, "category.", false))
                 complain("unknown key " + key);
         return outlet;
     }
@@ -133,13 +126,10 @@ private:
 
     size_t number(const std::string& key, size_t fallback) {
         const std::string text = take(key);
-        size_t value = 0;
-        const char* end = text.data() + text.size();
-        if (std::from_chars(text.data(), end, value).ptr == end && !text.empty())
-            return value;
-        if (!text.empty())
+        const auto value = wholeNumber<size_t>(text);
+        if (!value && !text.empty())
             complain(key + " is no number: " + text);
-        return fallback;
+        return value.value_or(fallback);
     }
 
     Level level(const std::string& key) {

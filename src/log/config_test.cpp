@@ -76,15 +76,17 @@ TEST(LogConfig, takesEffectWhenItChangesOnDisk) {
     };
 
     change("Info");
+    tavloCheckConfigReload();
     ASSERT_TRUE(becomes(true, tavlo::Level::INFO));
-    LOG(SOCK, INFO) << "one";
-    LOG(SOCK, DBG1) << "two";
+    LOG(SOCK, DBG1) << "one";
     change("Dbg1");
+    LOG(SOCK, INFO) << "two";  // whoever writes lines looks for changes, too
     ASSERT_TRUE(becomes(true, tavlo::Level::DBG1));
     LOG(SOCK, DBG1) << "three";
     change("None");
+    LOG(SOCK, DBG1) << "four";
     ASSERT_TRUE(becomes(false, tavlo::Level::INFO));
-    EXPECT_THAT(log.lines(), ElementsAre("one", "three"));
+    EXPECT_THAT(log.lines(), ElementsAre("two", "three", "four"));
 }
 
 TEST(LogConfig, saysWhatIsWrongWithIt) {
@@ -96,7 +98,7 @@ TEST(LogConfig, saysWhatIsWrongWithIt) {
     EXPECT_THAT(
         log.lines(),
         ElementsAre(HasSubstr("NONE:INFO> log configuration: " + log.path("tavlo.ini")),
-                    HasSubstr("NONE:WARNING> [tavlo/a] category.sock is no level: Loud"),
+                    HasSubstr("NONE:WARNING> [tavlo/a] category.SOCK is no level: Loud"),
                     HasSubstr("[tavlo/a] rotate_size is no number: 10 MB"),
                     HasSubstr("[tavlo/a] unknown key outptu"),
                     HasSubstr("[tavlo/b] can't write to "), HasSubstr("[tavlo/c] no output")));

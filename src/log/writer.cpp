@@ -165,7 +165,7 @@ void Writer::waitForLines() {
     // Either this sees a new line or who logs it sees this.
     m_isAsleep = true;
     if (m_queued == 0 && m_hasThread &&
-        m_wake.wait_for(lock, std::chrono::milliseconds(250)) == std::cv_status::timeout)
+        m_wake.wait_for(lock, std::chrono::seconds(10)) == std::cv_status::timeout)
         m_spare.clear();  // a quiet moment gives back the memory of a busy one
     m_isAsleep = false;
 }

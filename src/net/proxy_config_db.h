@@ -29,7 +29,7 @@ public:
     };
 
     // Brings a store of an earlier version up to date. The level says how passwords are stored
-    // (security/secure_key.h).
+    // (security/storable_secure_buffer.h).
     ProxyConfigDB(AConfigDB& store, char protectionLevel);
 
     std::vector<ProxyConfigEntry> Get(const net::HostPortPair& destination, EntryKind kind) const;

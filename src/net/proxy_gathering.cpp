@@ -8,7 +8,6 @@
 #include "net/proxy_config.h"
 #include "net/proxy_resolver.h"
 #include "platform/environment.h"
-#include "platform/environment_user.h"
 #include "runtime/thread.h"
 #include "text/strings.h"
 

@@ -9,8 +9,8 @@ std::string nls::detail::translate(std::string_view text, std::span<const Argume
 }
 
 std::string nls::detail::pack(std::string_view text, std::span<const Argument> arguments) {
-    static const std::vector<FormatSpecifier> specifiers =
-        CFormatSpecifierFactory::CreateDefaults();
+    static const auto& specifiers =
+        *new std::vector<FormatSpecifier>(CFormatSpecifierFactory::CreateDefaults());
     const auto packed =
         CTextFormatter(specifiers, std::locale::classic()).packArguments(text, arguments);
     const bool hasArguments = packed.size() > 1;

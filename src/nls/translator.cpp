@@ -96,6 +96,7 @@ bool CTranslator::LoadRDF(const CPath& path, std::string_view localeCode, bool c
     const auto previous = tables();
     loaded.pack = reader.content();
     loaded.translations = std::move(translations);
+    loaded.translations.byText.erase("");  // of an entry without a key
     if (!clear)
         loaded.specifiers = previous->specifiers;
     merge(loaded.specifiers, std::move(specifiers));

@@ -11,6 +11,7 @@
 #include "log/config.h"
 #include "nls/testing.h"
 #include "nls/text.h"
+#include "text/hex.h"
 
 // The C library forgets what it made of LOCPATH.
 extern "C" const char* __lsan_default_suppressions() {
@@ -36,19 +37,12 @@ protected:
     CTranslator m_translator;
 };
 
-string fromHex(std::string_view digits) {
-    string bytes;
-    for (; !digits.empty(); digits.remove_prefix(2))
-        bytes += char(std::stoi(string(digits.substr(0, 2)), nullptr, 16));
-    return bytes;
-}
-
 TEST_F(Translator, translatesWithALanguagePack) {
     ASSERT_TRUE(
-        load(fromHex("4f52444691388687000000028891098948656c6c6f202573008a8b00018c9109904861"
-                     "6c6c6f2025730088910489456e64008a8b00018c910590456e64650091179495000196"
-                     "910897434f4d50414e590091059841636d6500911a999a019b910b9c6e69785f6c6f63"
-                     "616c650091069d64655f444500")));
+        load(*fromHex("4f52444691388687000000028891098948656c6c6f202573008a8b00018c9109904861"
+                      "6c6c6f2025730088910489456e64008a8b00018c910590456e64650091179495000196"
+                      "910897434f4d50414e590091059841636d6500911a999a019b910b9c6e69785f6c6f63"
+                      "616c650091069d64655f444500")));
     EXPECT_EQ(TR("  Hello %s\n", "Bob"), "Hallo Bob");
     EXPECT_EQ(TR("End"), "Ende");
     EXPECT_EQ(TR("from #COMPANY"), "from Acme");
@@ -139,9 +133,12 @@ TEST_F(Translator, packsTexts) {
 }
 
 TEST_F(Translator, unpacksTexts) {
+    const string withoutKey =
+        item(0x88) + item(0x8A) + item(0x8B, 1, 2) + item(0x8C) + text(0x90, "Kopf");
     const string one = item(0x88) + text(0x89, "One") + item(0x8A) + item(0x8B, 1, 2) + item(0x8C) +
                        text(0x90, "Eins") + text(0x9E, "id-1");
-    ASSERT_TRUE(load("ORDF" + data(0x86, item(0x87, 1, 4) + one) + data(0x94, item(0x95, 0, 2))));
+    ASSERT_TRUE(load("ORDF" + data(0x86, item(0x87, 2, 4) + withoutKey + one) +
+                     data(0x94, item(0x95, 0, 2))));
     const tavlo::Capture log(tavlo::Category::NLS, tavlo::Level::ERROR);
 
     const struct {
@@ -153,6 +150,7 @@ TEST_F(Translator, unpacksTexts) {
         {"#^|id-2", ""},
         {"#&%a %d b", "a %d b"},
         {"#!$arg1=5", ""},
+        {"#!$arg1=;body=<%s>", "<>"},
         {"#!$arg100=x;arg1x=y;arg0=z;body=%s", "y"},
         {EX_TR("%1$s%%", "42"), "42%"},
         {EX_TR("a;b\\c=%s\n", ";\\="), "a;b\\c=;\\=\n"},

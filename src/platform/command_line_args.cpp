@@ -6,14 +6,14 @@
 #include "platform/folders.h"
 
 const CCmdLineArgs& CCmdLineArgs::current() {
-    static const CCmdLineArgs arguments = [] {
-        CCmdLineArgs result;
+    static const CCmdLineArgs& arguments = *[] {
+        auto& result = *new CCmdLineArgs;
         std::ifstream file("/proc/self/cmdline");
         for (std::string argument; std::getline(file, argument, '\0');)
             result.push_back(argument);
         if (result.empty())
             result.push_back(CEnvironment::GetExePath().path());
-        return result;
+        return &result;
     }();
     return arguments;
 }

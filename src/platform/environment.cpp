@@ -2,12 +2,10 @@
 
 #include <atomic>
 
-#include "host/machine.h"
 #include "host/registry.h"
 #include "host/session.h"
 #include "host/user.h"
 #include "log/log.h"
-#include "platform/computer.h"
 
 namespace {
 
@@ -15,6 +13,18 @@ std::atomic<bool> runningAsService = false;
 
 const char* yesNo(bool value) {
     return value ? "true" : "false";
+}
+
+// A session that has gone meanwhile answers no to everything.
+host::Session ownSession() {
+    const uint32_t id = host::ownSession();
+    if (const auto sessions = host::sessions()) {
+        for (const host::Session& session : *sessions) {
+            if (session.id == id)
+                return session;
+        }
+    }
+    return {.id = id, .station = {}, .user = {}};
 }
 
 }  // namespace
@@ -74,7 +84,7 @@ bool IsConsoleSession() {
     return host::ownSession() == host::consoleSession();
 }
 std::string GetUserName() {
-    return host::currentUser().name;
+    return host::processUser().name;
 }
 
 std::map<std::string, std::string> GetSystemInfoMap() {
@@ -84,7 +94,7 @@ std::map<std::string, std::string> GetSystemInfoMap() {
         {"hasElevatedRights", yesNo(IsElevated())},
         {"Uptime", std::to_string(getUptimeSeconds())},
         {"IsSafeMode", yesNo(false)},  // a rescue boot starts neither service nor desktop
-        {"RunningAsSystem", yesNo(host::currentUser().uid == 0)},
+        {"RunningAsSystem", yesNo(host::processUser().uid == 0)},
     };
 }
 
@@ -99,9 +109,60 @@ bool IsOSType(uint32_t typeMask, CEnvironment::OSTypeValue osType) {
     return (typeMask & osType) == uint32_t(osType);
 }
 
+std::string getComputerName() {
+    return host::computerName();
+}
+std::string getComputerNameEx() {
+    return host::dnsName();
+}
+
+std::string getDomainInfo() {
+    return host::membership().domain;
+}
+
+std::string getDomainName() {
+    const host::Membership membership = host::membership();
+    return membership.domain.empty() ? membership.workgroup : membership.domain;
+}
+
+int64_t getUptimeSeconds() {
+    return host::uptime().count();
+}
+std::map<std::string, std::string> getFixedDrives() {
+    return host::fixedDrives();
+}
+double getCpuLoad(PerformanceSampler& sampler) {
+    return host::cpuLoad(sampler);
+}
+
 bool isRunningAsService() {
     return runningAsService;
 }
 void setRunningAsService(bool running) {
     runningAsService = running;
 }
+
+namespace CEnvironmentUser {
+
+std::string GetCurrentProcessUserId() {
+    return host::userId(host::processUser().uid);
+}
+
+bool IsUserLoggedIn() {
+    return bool(host::consoleUser());
+}
+
+bool IsSessionIdle() {
+    return ownSession().idle;
+}
+bool IsWindowsSessionLocked() {
+    return ownSession().locked;
+}
+bool IsLoginScreenActive() {
+    return ownSession().greeter;
+}
+bool IsRemoteSession() {
+    return ownSession().remote;
+}
+
+}  // namespace CEnvironmentUser

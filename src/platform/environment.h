@@ -4,7 +4,9 @@
 #include <map>
 #include <string>
 
-// Facts about the machine and about this process.
+#include "host/machine.h"
+
+// Facts about this computer, about who sits before it, and about this process.
 namespace CEnvironment {
 
 // The kind of system, as the appliance numbers it: the family in the top four bits, then platform,
@@ -34,8 +36,8 @@ bool IsDomainController();
 bool IsHyperVGuest();
 
 bool IsElevated();
-bool IsConsoleSession();  // the session before the machine's own screen
-std::string GetUserName();
+bool IsConsoleSession();    // the session before the machine's own screen
+std::string GetUserName();  // of the user whom this process belongs to
 
 // What the log says of the machine when the process starts.
 std::map<std::string, std::string> GetSystemInfoMap();
@@ -45,6 +47,37 @@ std::map<std::string, std::string> GetSystemInfoMap();
 // True when the type has no bit outside the mask. A mask or type of 0 never fits.
 bool IsOSType(uint32_t typeMask, CEnvironment::OSTypeValue osType);
 
+std::string getComputerName();
+std::string getComputerNameEx();  // with its DNS domain
+
+// The computer belongs to a domain or to a workgroup; the other name is empty.
+std::string getDomainInfo();
+std::string getDomainName();  // the workgroup, or else the domain
+
+int64_t getUptimeSeconds();
+
+// Mount point of each local disk, with the percentage that is used.
+std::map<std::string, std::string> getFixedDrives();
+
+// Percent since the sampler's last use; the first use gives 0.
+using PerformanceSampler = host::CpuTimes;
+double getCpuLoad(PerformanceSampler& sampler);
+
 // Whether the process runs inside the service entry, which sets it.
 bool isRunningAsService();
 void setRunningAsService(bool running);
+
+namespace CEnvironmentUser {
+
+// The text by which a pipe's peer would know this process's user.
+std::string GetCurrentProcessUserId();
+
+bool IsUserLoggedIn();  // at the machine's own screen
+
+// About the session that this process runs in.
+bool IsSessionIdle();
+bool IsWindowsSessionLocked();
+bool IsLoginScreenActive();
+bool IsRemoteSession();
+
+}  // namespace CEnvironmentUser

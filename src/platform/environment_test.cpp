@@ -1,12 +1,14 @@
 #include "platform/environment.h"
 
 #include <gtest/gtest.h>
+#include <openssl/crypto.h>
 
 #include <filesystem>
 
+#include "host/named_lock.h"
 #include "host/registry.h"
 #include "host/testing.h"
-#include "platform/environment_user.h"
+#include "platform/command_line_args.h"
 #include "platform/folders.h"
 
 using namespace CEnvironment;
@@ -56,6 +58,32 @@ TEST(Environment, asksAboutTheSessionOfThisProcess) {
 
     machine.set({{"consoleSession", 3}});
     EXPECT_TRUE(IsConsoleSession());
+}
+
+// A thread that nobody waits for may still ask when main() has returned.
+TEST(EnvironmentDeathTest, answersUntilTheProcessHasEnded) {
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    static const auto ask = [] {
+        GetServerLevel();
+        GetExePath().exists();
+        GetAppDataDir().exists();
+        FilePerms::ownerOnly().rule();
+        CCmdLineArgs::current().find("x");
+        host::NamedMutex mutex("x");
+        const auto held = mutex.hold();
+        host::forcedFailure("x");
+    };
+    struct AsksAtTheVeryEnd {
+        ~AsksAtTheVeryEnd() { ask(); }
+    };
+    EXPECT_EXIT(
+        {
+            OPENSSL_init_crypto(OPENSSL_INIT_NO_ATEXIT, nullptr);  // or it goes before us
+            static const AsksAtTheVeryEnd object;
+            ask();
+            exit(0);
+        },
+        testing::ExitedWithCode(0), "");
 }
 
 TEST(Folders, liveInTheRecordedFolder) {

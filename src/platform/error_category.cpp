@@ -32,17 +32,17 @@ public:
 }  // namespace
 
 const std::error_category& Win32Category() {
-    static const Category category("win32");
+    static const Category& category = *new Category("win32");
     return category;
 }
 
 const std::error_category& NtStatusCategory() {
-    static const Category category("ntstatus");
+    static const Category& category = *new Category("ntstatus");
     return category;
 }
 
 const std::error_category& HResultCategory() {
-    static const HResults category;
+    static const HResults& category = *new HResults;
     return category;
 }
 

@@ -28,8 +28,7 @@ bool CFile::open(const CPath& path, const char* mode) {
 }
 
 bool CFile::openMode(const char* mode) {
-    const std::string closedInChildren = std::string(mode) + "e";
-    m_file.reset(std::fopen(path().c_str(), closedInChildren.c_str()));
+    m_file.reset(host::openStream(path(), mode));
     return succeeded(isOpen());
 }
 

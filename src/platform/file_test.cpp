@@ -1,6 +1,7 @@
 #include "platform/file.h"
 
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 
 #include <cerrno>
 #include <filesystem>
@@ -62,6 +63,15 @@ TEST_F(FileTest, reportsErrors) {
     file.writeString("fits into the buffer");
     EXPECT_FALSE(file.close());
     EXPECT_EQ(file.lastError(), ENOSPC);
+}
+
+TEST_F(FileTest, waitsForNobodyAtAPipe) {
+    ASSERT_EQ(mkfifo(m_path.path().c_str(), 0600), 0);
+    CFile file;
+    char byte;
+    EXPECT_TRUE(!file.open(m_path, "rb") || file.read(&byte, 1, 1) == 0);
+    file.close();
+    EXPECT_FALSE(file.open(m_path, "wb"));
 }
 
 TEST_F(FileTest, removes) {

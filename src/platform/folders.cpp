@@ -7,9 +7,9 @@
 #include <system_error>
 
 #include "host/files.h"
-#include "host/process.h"
 #include "log/log.h"
 #include "platform/file.h"
+#include "platform/shexec.h"
 #include "platform/temp_file.h"
 
 namespace {
@@ -20,7 +20,7 @@ struct AppData {
 };
 
 AppData& appData() {
-    static AppData data;
+    static AppData& data = *new AppData;
     return data;
 }
 
@@ -51,10 +51,7 @@ void setupAppDataDir(const CPath& path, const FilePerms& perms) {
 namespace CEnvironment {
 
 const CPath& GetExePath() {
-    static const CPath path = [] {
-        const auto program = host::programOf(getpid());
-        return program ? CPath(*program) : CPath();
-    }();
+    static const CPath& path = *new CPath(getProcessImagePath(getpid()));
     return path;
 }
 

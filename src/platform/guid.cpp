@@ -6,6 +6,7 @@
 #include <stdexcept>
 
 #include "log/log.h"
+#include "text/hex.h"
 
 namespace {
 
@@ -38,14 +39,7 @@ std::string CGuid::toString() const {
 }
 
 std::string CGuid::toDigits() const {
-    constexpr char digits[] = "0123456789abcdef";
-    std::string text;
-    text.reserve(36);
-    for (uint8_t byte : m_bytes) {
-        text += digits[byte >> 4];
-        text += digits[byte & 15];
-    }
-    return text;
+    return toHex({reinterpret_cast<const char*>(m_bytes.data()), m_bytes.size()});
 }
 
 std::string CGuid::toStringSwapped() const {

@@ -43,5 +43,5 @@ const host::Session* Impersonator::current() {
 
 bool Impersonator::isProcessUser() {
     const auto session = GetToken();
-    return session && session->user->uid == host::currentUser().uid;
+    return session && session->user->uid == host::processUser().uid;
 }

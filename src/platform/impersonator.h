@@ -21,7 +21,7 @@ public:
 
     void release();
 
-    // The session and user that it would act for; 1008: nobody is logged on.
+    // The session and user that it would act for; NobodyLoggedOn: nobody is logged on.
     static host::Result<host::Session> GetToken();
     // Those that this thread acts for now, or null.
     static const host::Session* current();

@@ -2,7 +2,6 @@
 
 #include <chrono>
 #include <filesystem>
-#include <fstream>
 #include <stdexcept>
 
 #include "platform/file.h"
@@ -47,7 +46,7 @@ bool CPath::isDirectory() const {
 }
 
 bool CPath::isReadable() const {
-    return std::ifstream(m_path).is_open();
+    return CFile().open(*this, "r");
 }
 
 int64_t CPath::getModificationTime() const {

@@ -34,6 +34,18 @@ bool startAlone(const Arguments& argv, const host::StartOptions& how) {
 
 }  // namespace
 
+std::vector<int> listProcesses() {
+    return host::processes();
+}
+std::vector<int> listChildProcesses(int process) {
+    return host::childrenOf(process);
+}
+
+std::string getProcessImagePath(int process) {
+    auto program = host::programOf(process);
+    return program ? *std::move(program) : "";
+}
+
 int shexec_background_argv(const Arguments& argv) {
     const auto started = host::start(asReceived(argv), options());
     if (started)

@@ -9,8 +9,8 @@
 
 #include "host/testing.h"
 #include "log/config.h"
+#include "platform/environment.h"
 #include "platform/impersonator.h"
-#include "platform/process_list.h"
 #include "platform/temp_file.h"
 
 namespace {
@@ -87,6 +87,8 @@ TEST(Impersonator, actsAsTheUserAtTheMachine) {
     ASSERT_TRUE(file.isOpen());
     EXPECT_EQ(ownerOf(file), host::userFromId("S-1-22-1-65534")->uid);
     EXPECT_EQ(userOfProgram(), "nobody\n");
+    EXPECT_FALSE(Impersonator::isProcessUser());
+    EXPECT_EQ(CEnvironmentUser::GetCurrentProcessUserId(), host::userId(0));
 
     asUser.release();
     EXPECT_EQ(userOfProgram(), "root\n");

@@ -3,6 +3,18 @@
 #include <atomic>
 #include <cstdint>
 
+// For a call that comes later or from another thread, when whom it is for may be gone, take the
+// first of these that fits. What comes too late is dropped:
+//
+//     a signal, connected with a delegator   others tell something, whoever listens
+//     ev::Timer                              you call yourself when time has passed
+//     ev::Async                              you want the result of one slow call
+//     CallDelegate                           others call one function of yours, on your thread
+//     CallDelegator::defer()                 others bring any calls to your thread
+//     deferCall()                            to build another such tool that queues calls
+//     dato::rp's Stake                       within RPC: what is called back locks its owner, too
+//     Gate                                   others come in directly, on their own threads
+//
 // Lets threads into an object until it dies on one of them. The gate outlives the object:
 // whoever may come late shares it.
 //

@@ -18,17 +18,19 @@
 //
 //     signals::signal<int> eventProgress;
 //
-//     job.eventProgress.connect(this, &Dialog::onProgress);              // on the emitting thread
-//     job.eventProgress.connect(this, [this](int done) { ... });
-//     job.eventProgress.connect(this, &Dialog::onProgress, delegator);   // on the delegator's
-//     job.eventProgress.connect(eventProgress);                          // emits this one, too
+//     job.eventProgress.connect(&m_slots, [this](int done) { show(done); });
+//     job.eventProgress.connect(&m_slots, [this](int done) { show(done); }, delegator);
+//     job.eventProgress.connect(eventProgress);
 //     job.eventProgress.emit(50);
 //
-// The receiver derives from has_slots, or has one as a member. When it dies, or disconnects, no
-// slot of it runs any more: disconnecting waits for one that runs on another thread. Members die
-// before bases, so a class whose slots use its members calls disconnect_all() first in its
-// destructor. Don't hold a lock over a disconnect that a slot may want, and don't let two slots
-// disconnect each other from two threads.
+// The first slot runs on the emitting thread, the second on the delegator's. The third connection
+// emits the other signal.
+//
+// What receives signals has a has_slots as its last member, before a CThread if it has one. When
+// that dies, or disconnects, no slot runs any more: disconnecting waits for one that runs on
+// another thread. Never make it a base, which dies after the members that the slots use. Don't
+// hold a lock over a disconnect that a slot may want, and don't let two slots disconnect each
+// other from two threads.
 //
 // A slot may connect, disconnect, emit, and destroy its receiver or the signal. No lock is held
 // while it runs: when two threads emit the same signal, they may be in the same slot.
@@ -39,7 +41,7 @@ enum class Delivery {
     AlwaysQueued,
 };
 
-// What receives signals.
+// The receiving end. Always a member.
 class has_slots {
 public:
     has_slots() = default;

@@ -23,12 +23,16 @@ using signals::signal;
 using testing::ElementsAre;
 using testing::IsEmpty;
 
-class Receiver : public has_slots {
-public:
-    void onText(const std::string& text) { calls.push_back(text); }
-    void onAnything() { calls.push_back("anything"); }
+struct Receiver {
+    auto onText() {
+        return [this](const std::string& text) { calls.push_back(text); };
+    }
+    auto onAnything() {
+        return [this] { calls.push_back("anything"); };
+    }
 
     std::vector<std::string> calls;
+    has_slots slots;
 };
 
 TEST(Signals, CallSlotsOfAllKindsInTheirOrder) {
@@ -36,12 +40,13 @@ TEST(Signals, CallSlotsOfAllKindsInTheirOrder) {
     signal<std::string> forwarded;
     Receiver receiver;
     auto& calls = receiver.calls;
-    source.connect(&receiver, &Receiver::onText);
-    source.connect(&receiver, &Receiver::onAnything);
+    source.connect(&receiver.slots, receiver.onText());
+    source.connect(&receiver.slots, receiver.onAnything());
     source.connect(forwarded);
-    source.connect(&receiver,
+    source.connect(&receiver.slots,
                    [&](std::string, int number) { calls.push_back(std::to_string(number)); });
-    forwarded.connect(&receiver, [&](std::string text) { calls.push_back("forwarded " + text); });
+    forwarded.connect(&receiver.slots,
+                      [&](std::string text) { calls.push_back("forwarded " + text); });
 
     source.emit("text", 5);
     EXPECT_THAT(calls, ElementsAre("text", "anything", "forwarded text", "5"));
@@ -62,19 +67,19 @@ TEST(Signals, EmitNothingWhileBlockedOrDisconnected) {
     Receiver first;
     Receiver second;
     for (auto* receiver : {&first, &second, &first})
-        source.connect(receiver, &Receiver::onText);
+        source.connect(&receiver->slots, receiver->onText());
     EXPECT_EQ(source.connectionCount(), 3);
 
     source.block();
     source.emit("blocked");
     source.block(false);
-    source.disconnect(&first);
+    source.disconnect(&first.slots);
     EXPECT_EQ(source.connectionCount(), 1);
     source.emit("second only");
-    second.disconnect_all();
+    second.slots.disconnect_all();
     source.emit("nobody");
     EXPECT_EQ(source.connectionCount(), 0);
-    source.connect(&first, &Receiver::onText);
+    source.connect(&first.slots, first.onText());
     source.emit("again");
 
     EXPECT_THAT(first.calls, ElementsAre("again"));
@@ -84,11 +89,11 @@ TEST(Signals, EmitNothingWhileBlockedOrDisconnected) {
 TEST(Signals, GoOnAfterASlotHasThrown) {
     signal<bool> source;
     Receiver receiver;
-    source.connect(&receiver, [](bool fails) {
+    source.connect(&receiver.slots, [](bool fails) {
         if (fails)
             throw std::runtime_error("no");
     });
-    source.connect(&receiver, &Receiver::onAnything);
+    source.connect(&receiver.slots, receiver.onAnything());
     EXPECT_THROW(source.emit(true), std::runtime_error);
     EXPECT_THAT(receiver.calls, IsEmpty());
     source.emit(false);
@@ -116,12 +121,12 @@ class DuringAnEmission : public testing::Test {
 protected:
     template <class Deed>
     void middleSlotDoes(Deed deed) {
-        source->connect(first.get(), &Receiver::onAnything);
-        source->connect(middle.get(), [this, deed] {
+        source->connect(&first->slots, first->onAnything());
+        source->connect(&middle->slots, [this, deed] {
             ++deeds;
             deed();
         });
-        source->connect(last.get(), &Receiver::onAnything);
+        source->connect(&last->slots, last->onAnything());
         source->emit();
     }
 
@@ -133,7 +138,7 @@ protected:
 };
 
 TEST_F(DuringAnEmission, ASlotDisconnectsItself) {
-    middleSlotDoes([this] { source->disconnect(middle.get()); });
+    middleSlotDoes([this] { source->disconnect(&middle->slots); });
     source->emit();
     EXPECT_EQ(deeds, 1);
     EXPECT_THAT(last->calls, ElementsAre("anything", "anything"));
@@ -141,8 +146,8 @@ TEST_F(DuringAnEmission, ASlotDisconnectsItself) {
 
 TEST_F(DuringAnEmission, ASlotDisconnectsItsNeighbours) {
     middleSlotDoes([this] {
-        source->disconnect(first.get());
-        source->disconnect(last.get());
+        source->disconnect(&first->slots);
+        source->disconnect(&last->slots);
     });
     source->emit();
     EXPECT_EQ(deeds, 2);
@@ -169,7 +174,7 @@ TEST_F(DuringAnEmission, ASlotDestroysTheSignal) {
 TEST_F(DuringAnEmission, ASlotConnectsMore) {
     middleSlotDoes([this] {
         if (deeds == 1)
-            source->connect(middle.get(), &Receiver::onAnything);
+            source->connect(&middle->slots, middle->onAnything());
     });
     EXPECT_THAT(middle->calls, IsEmpty());
     source->emit();
@@ -181,7 +186,7 @@ TEST_F(DuringAnEmission, ASlotEmitsAndDisconnectsInside) {
         if (deeds == 1)
             source->emit();
         else
-            source->disconnect(last.get());
+            source->disconnect(&last->slots);
     });
     EXPECT_EQ(deeds, 2);
     EXPECT_THAT(last->calls, IsEmpty());
@@ -192,8 +197,9 @@ TEST(DelegatedSignals, RunAtOnceOnlyWhereTheyMay) {
     signal<std::string> source;
     Receiver direct;
     Receiver queued;
-    source.connect(&direct, &Receiver::onText, context.getCallDelegator());
-    source.connect(&queued, &Receiver::onText, context.getCallDelegator(), Delivery::AlwaysQueued);
+    source.connect(&direct.slots, direct.onText(), context.getCallDelegator());
+    source.connect(&queued.slots, queued.onText(), context.getCallDelegator(),
+                   Delivery::AlwaysQueued);
 
     source.emit("elsewhere");
     EXPECT_THAT(direct.calls, IsEmpty());
@@ -215,7 +221,7 @@ TEST(DelegatedSignals, ArriveAfterTheSignalsDeathButNotTheReceivers) {
     {
         signal<std::string> source;
         has_slots dying;
-        source.connect(&living, &Receiver::onText, context.getCallDelegator());
+        source.connect(&living.slots, living.onText(), context.getCallDelegator());
         source.connect(
             &dying, [&] { reached = true; }, context.getCallDelegator());
         source.emit("last words");
@@ -311,13 +317,13 @@ TEST(SameThreadCheck, EndsTheProcessOnASecondEmittingThread) {
 }
 
 // A receiver whose slot fails loudly when it runs too late.
-class Fragile : public has_slots {
-public:
-    ~Fragile() { disconnect_all(); }
-    void onNumber(int number) { *m_sum += number; }
+struct Fragile {
+    auto onNumber() {
+        return [this](int number) { *sum += number; };
+    }
 
-private:
-    std::unique_ptr<std::atomic<int>> m_sum = std::make_unique<std::atomic<int>>(0);
+    std::unique_ptr<std::atomic<int>> sum = std::make_unique<std::atomic<int>>(0);
+    has_slots slots;
 };
 
 constexpr int rounds = 2000;
@@ -336,16 +342,16 @@ TEST(SignalStorm, ReceiversDieWhileOthersEmit) {
         std::jthread neighbour([&] {
             for (int i = 0; i < rounds; ++i) {
                 Fragile receiver;
-                source.connect(&receiver, &Fragile::onNumber);
-                source.disconnect(&receiver);
+                source.connect(&receiver.slots, receiver.onNumber());
+                source.disconnect(&receiver.slots);
             }
         });
         for (int i = 0; i < rounds; ++i) {
             Fragile direct;
             Fragile delegated;
-            source.connect(&direct, &Fragile::onNumber);
-            source.connect(&delegated, &Fragile::onNumber, context.getCallDelegator());
-            source.connect(&direct, &Fragile::onNumber);
+            source.connect(&direct.slots, direct.onNumber());
+            source.connect(&delegated.slots, delegated.onNumber(), context.getCallDelegator());
+            source.connect(&direct.slots, direct.onNumber());
         }
     }
     done = true;
@@ -376,9 +382,9 @@ TEST(SignalStorm, SignalsDelegatorsAndReceiversDieAtTheSameTime) {
         forwarded.emplace();
         receiver.emplace();
         source->connect(*forwarded);
-        source->connect(&*receiver, &Fragile::onNumber, *delegator);
-        source->connect(&*receiver, &Fragile::onNumber);
-        forwarded->connect(&*receiver, &Fragile::onNumber, context.getCallDelegator());
+        source->connect(&receiver->slots, receiver->onNumber(), *delegator);
+        source->connect(&receiver->slots, receiver->onNumber());
+        forwarded->connect(&receiver->slots, receiver->onNumber(), context.getCallDelegator());
         source->emit(1);
         together.arrive_and_wait();
         delegator.reset();
@@ -395,7 +401,7 @@ TEST(SignalStorm, SlotsReachEachOthersSignals) {
     const auto cross = [&owner](signal<int>& from, signal<int>& to) {
         from.connect(&owner, [&to](int depth) {
             Fragile passing;
-            to.connect(&passing, &Fragile::onNumber);
+            to.connect(&passing.slots, passing.onNumber());
             if (depth > 0)
                 to.emit(depth - 1);
         });

@@ -11,7 +11,7 @@ namespace ev {
 // Calls back on its queue's thread when time has passed, once or again and again.
 //
 //     m_timer = context.createTimer();
-//     m_timer->eventFired.connect(this, &Agent::onTick);
+//     m_timer->eventFired.connect(&m_slots, [this] { checkIn(); });
 //     m_timer->restart(30'000);
 //
 // Any thread may use and destroy it. A repeating timer counts its interval from the end of the

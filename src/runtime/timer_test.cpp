@@ -131,19 +131,18 @@ TEST_F(TimerTest, MayOutliveItsQueue) {
 }
 
 TEST(Timer, StormOfOwnersThatDieWhileTheirTimersFire) {
-    class Owner : public signals::has_slots {
+    class Owner {
     public:
         explicit Owner(ev::Queue& queue) : m_timer(queue) {
-            m_timer.eventFired.connect(this, &Owner::onTick);
+            m_timer.eventFired.connect(&m_slots,
+                                       [this] { m_ticks = std::make_unique<int>(*m_ticks + 1); });
             m_timer.restart(1);
         }
-        ~Owner() { disconnect_all(); }
 
     private:
-        void onTick() { m_ticks = std::make_unique<int>(*m_ticks + 1); }
-
         std::unique_ptr<int> m_ticks = std::make_unique<int>(0);
         ev::Timer m_timer;
+        signals::has_slots m_slots;
     };
 
     TestContext context;

@@ -1,13 +1,11 @@
 #include "security/credential_fields.h"
 
-#include <utf8.h>
-
 #include <boost/endian/conversion.hpp>
-#include <iterator>
 #include <optional>
 #include <stdexcept>
 
 #include "log/log.h"
+#include "security/secure_text.h"
 #include "text/utf.h"
 
 using security::WipedVector;
@@ -54,9 +52,7 @@ bool readSecureField(std::span<char>& bytes, SecureBuffer& secret) {
         const auto field = takeField(bytes);
         if (!field)
             throw std::runtime_error("invalid end pointer or buffer smaller then encoded size");
-        WipedVector<char16_t> wide;
-        wide.reserve(field->size());
-        utf8::utf8to16(field->begin(), field->end(), std::back_inserter(wide));
+        auto wide = wipedWide({field->data(), field->size()});
         host::wipe(field->data(), field->size());
         secret = SecureBuffer::fromBytes(wide.data(), wide.size() * sizeof(char16_t));
         return true;
@@ -69,11 +65,8 @@ bool readSecureField(std::span<char>& bytes, SecureBuffer& secret) {
 bool writeSecureField(WipedVector<char>& bytes, const SecureBuffer& secret) {
     try {
         const SecureBuffer::ClearTextScope clear(secret);
-        const auto* wide = reinterpret_cast<const char16_t*>(clear.bytes().data());
-        const size_t length = clear.bytes().size() / sizeof(char16_t);
-        WipedVector<char> narrow;
-        narrow.reserve(length * 3);
-        utf8::utf16to8(wide, wide + length, std::back_inserter(narrow));
+        const auto narrow = wipedUtf8({reinterpret_cast<const char16_t*>(clear.bytes().data()),
+                                       clear.bytes().size() / sizeof(char16_t)});
         writeCredentialString(bytes, {narrow.data(), narrow.size()});
         return true;
     } catch (const std::exception& e) {

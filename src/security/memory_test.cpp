@@ -10,7 +10,7 @@
 
 #include "host/testing.h"
 #include "security/credential_fields.h"
-#include "security/secure_key.h"
+#include "security/storable_secure_buffer.h"
 #include "security/winnt_credential.h"
 
 using security::WipedVector;

@@ -17,7 +17,7 @@ class SecureBufferImpl;
 //     const SecureBuffer::ClearTextScope clear(password);
 //     logOn(user, clear.wideText());
 //
-// To keep a secret in a file there is security::SecureBuffer in secure_key.h.
+// To keep a secret in a file there is storable_secure_buffer.h.
 class SecureBuffer {
 public:
     SecureBuffer();  // empty

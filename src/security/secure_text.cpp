@@ -3,36 +3,43 @@
 #include <utf8.h>
 
 #include <iterator>
-#include <string_view>
 
 #include "text/escaped_text.h"
 #include "text/strings.h"
 
 using security::WipedVector;
 
+WipedVector<char16_t> wipedWide(std::string_view text) {
+    WipedVector<char16_t> wide;
+    wide.reserve(text.size() + 1);
+    utf8::utf8to16(text.begin(), text.end(), std::back_inserter(wide));
+    return wide;
+}
+
+WipedVector<char> wipedUtf8(std::u16string_view text) {
+    WipedVector<char> narrow;
+    narrow.reserve(text.size() * 3 + 1);
+    utf8::utf16to8(text.begin(), text.end(), std::back_inserter(narrow));
+    return narrow;
+}
+
 SecureBuffer secureUtf8ToWide(char* text, size_t length) {
     WipedVector<char16_t> wide;
-    wide.reserve(length + 1);
     try {
-        utf8::utf8to16(text, text + length, std::back_inserter(wide));
+        wide = wipedWide({text, length});
         if (!wide.empty() && wide.back() != 0)
             wide.push_back(0);
     } catch (const utf8::exception&) {
-        wide.clear();
     }
     host::wipe(text, length);
     return SecureBuffer::fromBytes(wide.data(), wide.size() * sizeof(char16_t));
 }
 
 WipedVector<char> secureWideToUtf8(const SecureBuffer& text) {
-    WipedVector<char> narrow;
     const SecureBuffer::ClearTextScope clear(text);
-    if (clear.bytes().empty())
-        return narrow;
-    const std::u16string_view wide = clear.wideText();
-    narrow.reserve(wide.size() * 3 + 1);
-    utf8::utf16to8(wide.begin(), wide.end(), std::back_inserter(narrow));
-    narrow.push_back('\0');
+    WipedVector<char> narrow = wipedUtf8(clear.wideText());
+    if (!clear.bytes().empty())
+        narrow.push_back('\0');
     return narrow;
 }
 

@@ -10,7 +10,7 @@ namespace {
 // How to show the certificate with that hash.
 std::string ownerOf(std::string_view hash) {
     const auto certificate = host::personalCertificate(hash);
-    if (certificate.code() == 2)
+    if (certificate.code() == host::Error::NotFound)
         return TR("Unknown - unable to locate certificate in \"%s\"", host::personalStoreName);
     if (!certificate)
         return TR("Unknown - Error opening store");
@@ -20,7 +20,7 @@ std::string ownerOf(std::string_view hash) {
           std::pair("user principal name", &principalName)})
         if (value->empty())
             LOGF(UTIL_SECURITY_CRED, INFO, "Unable to determine %s - %s (%d)", what,
-                 host::errorText(2).c_str(), 2);
+                 host::errorText(host::Error::NotFound).c_str(), int(host::Error::NotFound));
     const std::string names = name.empty() || issuer.empty() ? "" : name + " - " + issuer;
     if (principalName.empty())
         return names.empty() ? TR("Unknown certificate") : names;

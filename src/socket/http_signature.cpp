@@ -1,7 +1,6 @@
 #include "socket/http_signature.h"
 
 #include <algorithm>
-#include <array>
 #include <vector>
 
 #include "crypto/mac.h"
@@ -16,9 +15,9 @@ void signHTTPRequest(CHTTPRequest& request, const std::set<std::string>& extraSi
     std::vector<std::string> names = {"x-ks-qel-date", "host", "x-ks-qel-content-nonce",
                                       "x-ks-qel-content-sha256"};
 
-    std::array<unsigned char, 20> random;
+    crypto::util::Buffer random(20);
     crypto::rand::engine().fill(random.data(), random.size());
-    const std::string nonce = crypto::util::hexEncode(random.data(), random.size());
+    const std::string nonce = random.toHex();
     const std::string content = nonce + request.body();
     request.setHeader("x-ks-qel-date", CDateTime().asHTTPDate());
     request.setHeader("x-ks-qel-content-nonce", nonce);

@@ -4,7 +4,7 @@
 
 #include "host/network.h"
 #include "log/log.h"
-#include "platform/computer.h"
+#include "platform/environment.h"
 #include "text/strings.h"
 
 namespace net {

@@ -16,7 +16,7 @@ protected:
 };
 
 inline const StateConstant<bool>& constantState(bool value) {
-    static const StateConstant<bool> constFalse(false, "const false");
-    static const StateConstant<bool> constTrue(true, "const true");
+    static const auto& constFalse = *new StateConstant<bool>(false, "const false");
+    static const auto& constTrue = *new StateConstant<bool>(true, "const true");
     return value ? constTrue : constFalse;
 }

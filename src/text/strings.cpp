@@ -33,6 +33,10 @@ bool equalsIgnoreCase(std::string_view a, std::string_view b) {
     return std::ranges::equal(a, b, {}, lower, lower);
 }
 
+bool IgnoreCase::operator()(std::string_view a, std::string_view b) const {
+    return std::ranges::lexicographical_compare(a, b, {}, lower, lower);
+}
+
 bool startsWith(std::string_view text, std::string_view prefix, bool caseSensitive) {
     return caseSensitive ? text.starts_with(prefix)
                          : equalsIgnoreCase(text.substr(0, prefix.size()), prefix);

@@ -17,6 +17,10 @@
 std::string toLower(std::string text);
 std::string toUpper(std::string text);
 bool equalsIgnoreCase(std::string_view a, std::string_view b);
+struct IgnoreCase {  // the order of a map or set in which "a" and "A" are one key
+    using is_transparent = void;
+    bool operator()(std::string_view a, std::string_view b) const;
+};
 bool startsWith(std::string_view text, std::string_view prefix, bool caseSensitive);
 
 // Without the blanks, tabs, line feeds and their like at both ends, or at one.

@@ -1,7 +1,9 @@
 #include "text/uri.h"
 
 #include <algorithm>
-#include <charconv>
+
+#include "text/hex.h"
+#include "text/strings.h"
 
 namespace net {
 namespace {
@@ -28,14 +30,6 @@ bool isLetter(char c) {
     return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z');
 }
 
-std::optional<char> hexByte(std::string_view digits) {
-    uint8_t byte = 0;
-    const char* end = digits.data() + digits.size();
-    if (digits.size() != 2 || std::from_chars(digits.data(), end, byte, 16).ptr != end)
-        return {};
-    return char(byte);
-}
-
 // Whether a part holds nothing but percent-encoded bytes, the characters that may stand
 // anywhere, and `more`.
 bool consistsOf(std::string_view part, std::string_view more) {
@@ -43,7 +37,8 @@ bool consistsOf(std::string_view part, std::string_view more) {
         const char c = part[i];
         if (!isLetter(c) && !isDigit(c) &&
             std::string_view("-._~!$&'()*+,;=").find(c) == std::string_view::npos &&
-            more.find(c) == more.npos && !(c == '%' && hexByte(part.substr(i + 1, 2))))
+            more.find(c) == more.npos &&
+            !(c == '%' && i + 2 < part.size() && fromHex(part.substr(i + 1, 2))))
             return false;
     }
     return true;
@@ -81,7 +76,7 @@ std::string percentDecoded(std::string_view text) {
         }
         if (text.size() - i < 3)
             throw percent_decoding_error(uri_error::not_enough_input);
-        const auto byte = hexByte(text.substr(i + 1, 2));
+        const auto byte = fromHex(text.substr(i + 1, 2));
         if (!byte)
             throw percent_decoding_error(uri_error::non_hex_input);
         decoded += *byte;
@@ -93,7 +88,7 @@ std::string percentDecoded(std::string_view text) {
 }  // namespace
 
 const std::error_category& uri_category() {
-    static const UriCategory category;
+    static const UriCategory& category = *new UriCategory;
     return category;
 }
 
@@ -110,7 +105,7 @@ uri::uri(std::string_view text) {
     const size_t colon = text.find(':');
     if (colon == text.npos)
         throw uri_syntax_error();
-    scheme = text.substr(0, colon);
+    scheme = toLower(std::string(text.substr(0, colon)));
     text.remove_prefix(colon + 1);
 
     if (text.starts_with("//")) {

@@ -26,7 +26,7 @@ struct percent_decoding_error : std::system_error {
 };
 
 // The parts of an absolute URI (RFC 3986) as they are written, without the characters that set
-// them apart. An IPv6 host keeps its brackets.
+// them apart. An IPv6 host keeps its brackets. The scheme is in lower case.
 struct uri {
     // Throws uri_syntax_error.
     explicit uri(std::string_view text);

@@ -10,7 +10,7 @@ using testing::Pair;
 
 TEST(Uri, HasItsParts) {
     const uri full("HTTPS://me:x@[::1]:8443/a%20b/c;d?k=v?#end/?");
-    EXPECT_EQ(full.scheme, "HTTPS");
+    EXPECT_EQ(full.scheme, "https");
     EXPECT_THAT(full.userInfo, Optional(std::string("me:x")));
     EXPECT_THAT(full.host, Optional(std::string("[::1]")));
     EXPECT_THAT(full.port, Optional(std::string("8443")));

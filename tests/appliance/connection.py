@@ -5,13 +5,14 @@ import re
 import socket
 import struct
 from http import HTTPStatus
+from urllib.parse import parse_qsl
 
 from frames import Malformed
 from session import Session
 from upgrade import Upgrade
 
 PAGE = re.compile(
-    r"[A-Z]+ (?P<path>/[^\s?]*)\S* HTTP/1\.[01]\r\n"
+    r"[A-Z]+ (?P<path>/[^\s?]*)(?:\?(?P<query>\S*))? HTTP/1\.[01]\r\n"
     r"(?P<headers>(?:[^\r\n]+\r\n)*)"
     r"\r\n")
 UPGRADE = re.compile(
@@ -81,14 +82,16 @@ class Connection:
                 return getattr(doers[name], name)(action.pop(name), **action)
         raise ValueError(f"{action} names none of {', '.join(doers)}")
 
-    def answer(self, status):
-        """Answers the agent's HTTP request. Any status but 101 ends the connection."""
+    def answer(self, status, body=""):
+        """Answers the agent's HTTP request, with the text if there is one. Any status but 101 ends
+        the connection."""
         status = HTTPStatus(int(status))
         self._say(f"HTTP/1.1 {status} {status.phrase}\r\n".encode())
         if status == HTTPStatus.SWITCHING_PROTOCOLS:
             self._say(f"Connection: upgrade\r\n{self._headers}\r\n".encode())
         else:
-            self._say(f"Connection: close\r\nContent-Length: 0\r\n{self._headers}\r\n".encode())
+            self._say(f"Connection: close\r\nContent-Length: {len(body.encode())}\r\n"
+                      f"{self._headers}\r\n{body}".encode())
             self.close()
 
     def raw(self, digits):
@@ -135,6 +138,7 @@ class Connection:
             return
         if page:
             self._headers = "".join(re.findall("X-Request-Id: .*\n", page["headers"]))
-        if not page or not self._happened(page["path"]):
+            query = dict(parse_qsl(page["query"] or "", keep_blank_values=True))
+        if not page or not self._happened(page["path"], query=query):
             self.answer(HTTPStatus.NOT_FOUND)
             raise Malformed(f"unknown request {head!r}")

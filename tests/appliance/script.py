@@ -5,11 +5,15 @@ import re
 import shlex
 from collections import defaultdict, deque
 from functools import partial
+from hashlib import sha256
 from itertools import count
 
 from connection import Connection
 
 FIELD = re.compile(r"\w+=")
+
+# Stands for the program in which a support session runs.
+SESSION_CLIENT = "#!/bin/sh\nexec sleep 60\n"
 
 # What it does of itself when one of these things happens.
 MANNERS = {
@@ -27,6 +31,9 @@ MANNERS = {
                                       "networkInterfaces", "consoleUser"]}},
         {"send": "thinHarlenRequestStatsUpdate"},
     ],
+    "/get_wqc": [{"answer": 200, "body": "\n".join((
+        "0 Successful", "client.run", sha256(SESSION_CLIENT.encode()).hexdigest(),
+        SESSION_CLIENT))}],
 }
 
 

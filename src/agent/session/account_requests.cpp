@@ -9,7 +9,7 @@
 #include "config/site_settings.h"
 #include "host/accounts/accounts.h"
 #include "platform/base64.h"
-#include "platform/computer.h"
+#include "platform/environment.h"
 #include "platform/environment.h"
 #include "security/secure_text.h"
 #include "text/escaped_text.h"

@@ -8,7 +8,7 @@
 #include "agent/update/updater_client.h"
 #include "laspio/connection.h"
 #include "laspio/socket_event_loop.h"
-#include "platform/computer.h"
+#include "platform/environment.h"
 #include "platform/environment.h"
 #include "socket/wake_on_lan.h"
 #include "text/escaped_text.h"

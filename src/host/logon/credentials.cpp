@@ -4,13 +4,13 @@
 #include <openssl/sha.h>
 #include <openssl/x509v3.h>
 
-#include <boost/algorithm/hex.hpp>
 #include <filesystem>
-#include <iterator>
 
+#include "host/files.h"
 #include "host/openssl.h"
 #include "host/root.h"
 #include "host/user.h"
+#include "text/hex.h"
 
 namespace fs = std::filesystem;
 
@@ -66,24 +66,15 @@ bool isMarshalled(std::string_view name) {
 }
 
 std::string marshal(const MarshalledName& name) {
-    std::string text = name.kind == MarshalledName::Certificate ? "@@C" : "@@U";
-    boost::algorithm::hex_lower(name.value, std::back_inserter(text));
-    return text;
+    return (name.kind == MarshalledName::Certificate ? "@@C" : "@@U") + toHex(name.value);
 }
 
 Result<MarshalledName> unmarshal(std::string_view name) {
-    if (!isMarshalled(name))
-        return Failure{87};
-    MarshalledName result{name[2] == 'C' ? MarshalledName::Certificate : MarshalledName::User, ""};
-    try {
-        boost::algorithm::unhex(name.substr(3), std::back_inserter(result.value));
-    } catch (const boost::algorithm::hex_decode_error&) {
-        return Failure{87};
-    }
-    const bool whole = result.kind == MarshalledName::Certificate
-                           ? result.value.size() == SHA_DIGEST_LENGTH
-                           : !result.value.empty();
-    return whole ? Result(result) : Failure{87};
+    const auto value = isMarshalled(name) ? fromHex(name.substr(3)) : std::nullopt;
+    const bool isHash = name.starts_with("@@C");
+    if (!value || (isHash ? value->size() != SHA_DIGEST_LENGTH : value->empty()))
+        return Failure{Error::BadParameter};
+    return MarshalledName{isHash ? MarshalledName::Certificate : MarshalledName::User, *value};
 }
 
 Result<PersonalCertificate> personalCertificate(std::string_view hash) {
@@ -98,7 +89,7 @@ Result<PersonalCertificate> personalCertificate(std::string_view hash) {
                                        commonName(X509_get_issuer_name(certificate.get())),
                                        principalName(certificate.get())};
     }
-    return Failure{error ? fromErrno(error.value()) : 2};
+    return Failure{error ? fromErrno(error.value()) : Error::NotFound};
 }
 
 }  // namespace host

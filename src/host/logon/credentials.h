@@ -20,7 +20,7 @@ struct MarshalledName {
 
 bool isMarshalled(std::string_view name);
 std::string marshal(const MarshalledName& name);
-Result<MarshalledName> unmarshal(std::string_view name);  // 87: malformed
+Result<MarshalledName> unmarshal(std::string_view name);  // BadParameter: malformed
 
 // What a certificate says of its owner; empty where it says nothing.
 struct PersonalCertificate {
@@ -31,7 +31,8 @@ struct PersonalCertificate {
 
 inline constexpr std::string_view personalStoreName = "Personal";
 
-// Looks among the *.pem files in the current user's folder `certificates/`. 2: it isn't there.
+// Looks among the *.pem files in the current user's folder `certificates/`. NotFound: it isn't
+// there.
 Result<PersonalCertificate> personalCertificate(std::string_view hash);
 
 }  // namespace host

@@ -9,6 +9,7 @@
 
 #include "host/test_certificates.h"
 
+using host::Error;
 using host::MarshalledName;
 
 namespace {
@@ -24,12 +25,12 @@ TEST(Credentials, marshalledNames) {
     EXPECT_EQ(host::marshal({MarshalledName::User, "Al"}), "@@U416c");
     EXPECT_FALSE(host::isMarshalled("alice@@U"));
     for (const char* name : {"alice", "@@U", "@@U4", "@@Uxy", "@@C", "@@C0123"})
-        EXPECT_EQ(host::unmarshal(name).code(), 87u) << name;
+        EXPECT_EQ(host::unmarshal(name).code(), Error::BadParameter) << name;
 }
 
 TEST(Credentials, certificatesOfTheUser) {
     const host::TestHost machine;
-    EXPECT_EQ(host::personalCertificate(std::string(20, 'x')).code(), 2u);
+    EXPECT_EQ(host::personalCertificate(std::string(20, 'x')).code(), Error::NotFound);
 
     const host::TestCertificates certificates(machine);
     const std::string folder =

@@ -6,10 +6,10 @@
 #include <utf8.h>
 
 #include <algorithm>
-#include <cctype>
 #include <iterator>
 
 #include "host/secure_memory.h"
+#include "text/strings.h"
 
 namespace host::sspi {
 namespace {
@@ -136,15 +136,11 @@ Result<std::string> textOf(gss_name_t name) {
 
 // A name with a domain is understood by all packages in this form only.
 Status importUser(const Identity& identity, Name& name) {
-    std::string text;
+    std::string text, domain;
     utf8::utf16to8(identity.user.begin(), identity.user.end(), std::back_inserter(text));
-    if (!identity.domain.empty()) {
-        text += '@';
-        const size_t domain = text.size();
-        utf8::utf16to8(identity.domain.begin(), identity.domain.end(), std::back_inserter(text));
-        std::transform(text.begin() + domain, text.end(), text.begin() + domain,
-                       [](unsigned char letter) { return toupper(letter); });
-    }
+    utf8::utf16to8(identity.domain.begin(), identity.domain.end(), std::back_inserter(domain));
+    if (!domain.empty())
+        text += '@' + toUpper(domain);
     return importName(text, GSS_C_NT_USER_NAME, name);
 }
 
@@ -359,7 +355,7 @@ Result<uint32_t> longestMessage(const Context& context, uint32_t size) {
 }  // namespace
 
 const Functions& functions() {
-    static const Functions table{
+    static const Functions& table = *new Functions{
         mechanisms,        acquireCredential, addOwnCredential, credentialName,
         initializeContext, acceptContext,     userName,         mechanismOf,
         encryptMessage,    decryptMessage,    longestMessage,

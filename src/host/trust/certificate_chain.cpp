@@ -19,22 +19,22 @@ ErrorCode codeOf(int error) {
         case X509_V_ERR_DEPTH_ZERO_SELF_SIGNED_CERT:
         case X509_V_ERR_SELF_SIGNED_CERT_IN_CHAIN:
         case X509_V_ERR_CERT_CHAIN_TOO_LONG:
-            return 0x800B0109;
+            return Error::RootUntrusted;
         case X509_V_ERR_CERT_HAS_EXPIRED:
         case X509_V_ERR_CERT_NOT_YET_VALID:
-            return 0x800B0101;
+            return Error::Expired;
         case X509_V_ERR_HOSTNAME_MISMATCH:
         case X509_V_ERR_IP_ADDRESS_MISMATCH:
-            return 0x800B010F;
+            return Error::NameMismatch;
         case X509_V_ERR_CERT_REVOKED:
-            return 0x800B010C;
+            return Error::Revoked;
         case X509_V_ERR_UNABLE_TO_GET_CRL:
         case X509_V_ERR_CRL_SIGNATURE_FAILURE:
         case X509_V_ERR_CRL_HAS_EXPIRED:
         case X509_V_ERR_CRL_NOT_YET_VALID:
-            return 0x800B010E;
+            return Error::RevocationUnknown;
         default:
-            return 0x800B010A;
+            return Error::ChainIncomplete;
     }
 }
 
@@ -56,7 +56,7 @@ void addFolder(X509_STORE& store, const std::string& path) {
 ErrorCode verifyChain(X509_STORE& store, X509* certificate, STACK_OF(X509) * others) {
     const openssl::Owned<X509_STORE_CTX, X509_STORE_CTX_free> context(X509_STORE_CTX_new());
     if (!context || !X509_STORE_CTX_init(context.get(), &store, certificate, others))
-        return 0x800B010A;
+        return Error::ChainIncomplete;
     constexpr int levelOfTls = 2;  // refuses keys and digests that are too weak
     X509_VERIFY_PARAM_set_auth_level(X509_STORE_CTX_get0_param(context.get()), levelOfTls);
     const auto now = std::chrono::floor<std::chrono::seconds>(wallTime());

@@ -11,9 +11,6 @@ namespace {
 
 using openssl::Certificate;
 
-constexpr ErrorCode untrusted = 0x800B0109;
-constexpr ErrorCode wrongName = 0x800B010F;
-
 Certificate certificateOf(const std::string& bytes) {
     return openssl::decode<Certificate>(d2i_X509, bytes);
 }
@@ -34,19 +31,19 @@ int excuseRootWithoutList(int valid, X509_STORE_CTX* context) {
 ErrorCode check(const ChainQuestion& question, X509_STORE& trusted) {
     const Certificate certificate = certificateOf(question.certificate);
     if (!certificate)
-        return untrusted;
+        return Error::RootUntrusted;
     const openssl::Certificates others(sk_X509_new_null());
     for (const std::string& bytes : question.intermediates) {
         Certificate other = certificateOf(bytes);
         if (!other || !sk_X509_push(others.get(), other.get()))
-            return untrusted;
+            return Error::RootUntrusted;
         other.release();
     }
 
     X509_VERIFY_PARAM* parameters = X509_STORE_get0_param(&trusted);
     X509_STORE_set_purpose(&trusted, X509_PURPOSE_SSL_SERVER);
     if (question.hostName && !expectName(parameters, *question.hostName))
-        return wrongName;
+        return Error::NameMismatch;
     if (question.checkRevocation) {
         addFolder(trusted, machineRoot() + "trust/revoked");
         X509_STORE_set_flags(&trusted, X509_V_FLAG_CRL_CHECK | X509_V_FLAG_CRL_CHECK_ALL);
@@ -70,7 +67,7 @@ ErrorCode checkChain(const ChainQuestion& question, const std::vector<std::strin
     X509_STORE_set_flags(store.get(), X509_V_FLAG_PARTIAL_CHAIN);
     for (const std::string& bytes : trusted) {
         if (!X509_STORE_add_cert(store.get(), certificateOf(bytes).get()))
-            return untrusted;
+            return Error::RootUntrusted;
     }
     return check(question, *store);
 }

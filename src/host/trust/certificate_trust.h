@@ -19,12 +19,12 @@ struct ChainQuestion {
 
 // Whether the certificate can be trusted. Nothing is fetched from the network.
 //
-//     0x800B0109   no chain leads to a trusted certificate, or the bytes aren't certificates
-//     0x800B0101   expired, or not valid yet
-//     0x800B010F   made out to another name
-//     0x800B010C   revoked
-//     0x800B010E   there is no valid revocation list to look it up in
-//     0x800B010A   anything else
+//     RootUntrusted       no chain leads to a trusted certificate, or the bytes aren't certificates
+//     Expired             expired, or not valid yet
+//     NameMismatch        made out to another name
+//     Revoked             revoked
+//     RevocationUnknown   there is no valid revocation list to look it up in
+//     ChainIncomplete     anything else
 //
 // The first form asks the roots of this machine. The second asks the given certificates alone; the
 // server's own and that of any authority above it will do.

@@ -11,6 +11,7 @@
 #include "host/test_certificates.h"
 
 using host::checkChain;
+using host::Error;
 using namespace std::chrono_literals;
 
 namespace {
@@ -36,18 +37,18 @@ protected:
 
 TEST_F(CertificateTrust, restsOnTheMachinesRoots) {
     const host::ChainQuestion server{der("server"), {der("middle")}, "pc.example.com"};
-    EXPECT_EQ(checkChain(server), 0x800B0109);
+    EXPECT_EQ(checkChain(server), Error::RootUntrusted);
 
     std::ostringstream root;
     root << std::ifstream(m_certificates.pem("root")).rdbuf();
     m_machine.system("/etc/ssl/certs/ca-certificates.crt", root.str());
     EXPECT_EQ(checkChain(server), 0u);
-    EXPECT_EQ(checkChain({der("alone"), {}, "pc.example.com"}), 0x800B0109);
+    EXPECT_EQ(checkChain({der("alone"), {}, "pc.example.com"}), Error::RootUntrusted);
 
     host::shiftClocks(31 * 24h, 0s);
-    EXPECT_EQ(checkChain(server), 0x800B0101);
+    EXPECT_EQ(checkChain(server), Error::Expired);
     host::shiftClocks(-32 * 24h, 0s);
-    EXPECT_EQ(checkChain(server), 0x800B0101);
+    EXPECT_EQ(checkChain(server), Error::Expired);
     host::shiftClocks(24h, 0s);
 }
 
@@ -64,20 +65,23 @@ TEST_F(CertificateTrust, restsOnGivenCertificates) {
     } cases[] = {
         {"root", {server, {middle}, "pc.example.com"}, {alone, root}, 0},
         {"authority below an unknown root", {server, {}, "pc.example.com"}, {middle}, 0},
-        {"missing link", {server, {}, "pc.example.com"}, {root}, 0x800B0109},
+        {"missing link", {server, {}, "pc.example.com"}, {root}, Error::RootUntrusted},
         {"itself", {alone, {}, "pc.example.com"}, {alone}, 0},
-        {"nobody", {alone, {}, "pc.example.com"}, {}, 0x800B0109},
-        {"another name", {alone, {}, "pc.example.org"}, {alone}, 0x800B010F},
-        {"empty name", {alone, {}, ""}, {alone}, 0x800B010F},
+        {"nobody", {alone, {}, "pc.example.com"}, {}, Error::RootUntrusted},
+        {"another name", {alone, {}, "pc.example.org"}, {alone}, Error::NameMismatch},
+        {"empty name", {alone, {}, ""}, {alone}, Error::NameMismatch},
         {"any name", {alone, {}, {}}, {alone}, 0},
         {"address", {alone, {}, "10.0.0.5"}, {alone}, 0},
         {"long address", {alone, {}, "fd00::5"}, {alone}, 0},
-        {"another address", {alone, {}, "10.0.0.6"}, {alone}, 0x800B010F},
-        {"issuer is no authority", {der("forged"), {server, middle}, {}}, {root}, 0x800B010A},
-        {"not for servers", {der("client"), {}, {}}, {root}, 0x800B010A},
-        {"no certificate", {"x", {}, {}}, {root}, 0x800B0109},
-        {"damaged link", {server, {middle + "x"}, {}}, {root, middle}, 0x800B0109},
-        {"damaged trust", {server, {middle}, {}}, {root, "x"}, 0x800B0109},
+        {"another address", {alone, {}, "10.0.0.6"}, {alone}, Error::NameMismatch},
+        {"issuer is no authority",
+         {der("forged"), {server, middle}, {}},
+         {root},
+         Error::ChainIncomplete},
+        {"not for servers", {der("client"), {}, {}}, {root}, Error::ChainIncomplete},
+        {"no certificate", {"x", {}, {}}, {root}, Error::RootUntrusted},
+        {"damaged link", {server, {middle + "x"}, {}}, {root, middle}, Error::RootUntrusted},
+        {"damaged trust", {server, {middle}, {}}, {root, "x"}, Error::RootUntrusted},
     };
     for (const auto& [name, question, trusted, expected] : cases)
         EXPECT_EQ(checkChain(question, trusted), expected) << name;
@@ -102,7 +106,7 @@ TEST_F(CertificateTrust, looksRevokedCertificatesUp) {
     const host::ChainQuestion server{der("server"), {der("middle")}, {}, true};
     const std::vector<std::string> trusted = {der("root"), der("alone")};
 
-    EXPECT_EQ(checkChain(server, trusted), 0x800B010E);
+    EXPECT_EQ(checkChain(server, trusted), Error::RevocationUnknown);
     publish("root", {"-gencrl", "-out", folder + "root.pem"});
     publish("middle", {"-gencrl", "-out", folder + "middle.pem"});
     EXPECT_EQ(checkChain(server, trusted), 0u);
@@ -110,7 +114,7 @@ TEST_F(CertificateTrust, looksRevokedCertificatesUp) {
 
     publish("middle", {"-revoke", m_certificates.pem("server")});
     publish("middle", {"-gencrl", "-out", folder + "middle.pem"});
-    EXPECT_EQ(checkChain(server, trusted), 0x800B010C);
+    EXPECT_EQ(checkChain(server, trusted), Error::Revoked);
 }
 
 }  // namespace

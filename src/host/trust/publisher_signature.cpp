@@ -6,6 +6,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <boost/endian/conversion.hpp>
 
 #include "host/descriptor.h"
 #include "host/root.h"
@@ -14,11 +15,6 @@
 namespace host {
 
 namespace {
-
-constexpr ErrorCode unreadable = 0x80092003;
-constexpr ErrorCode notSigned = 0x800B0100;
-constexpr ErrorCode changed = 0x80096010;
-constexpr ErrorCode wrongUse = 0x800B0110;
 
 // The file ends with a detached CMS message over all bytes before it, the message's length (8
 // bytes, the most significant first) and the mark.
@@ -34,28 +30,27 @@ struct Signed {
 Result<std::string> readAt(int file, off_t from, size_t size) {
     std::string bytes(size, '\0');
     if (pread(file, bytes.data(), size, from) != static_cast<ssize_t>(size))
-        return Failure{unreadable};
+        return Failure{Error::Unreadable};
     return bytes;
 }
 
 Result<Signed> takeApart(int file) {
     struct stat status;
     if (fstat(file, &status) != 0 || !S_ISREG(status.st_mode))
-        return Failure{unreadable};
+        return Failure{Error::Unreadable};
     const off_t messageEnd = status.st_size - tailSize;
     if (messageEnd < 0)
-        return Failure{notSigned};
+        return Failure{Error::NotSigned};
     const auto tail = readAt(file, messageEnd, tailSize);
     if (!tail)
         return Failure{tail.code()};
     if (!tail->ends_with(mark))
-        return Failure{notSigned};
+        return Failure{Error::NotSigned};
 
-    uint64_t size = 0;
-    for (int i = 0; i < 8; ++i)
-        size = size << 8 | static_cast<unsigned char>((*tail)[i]);
+    const uint64_t size =
+        boost::endian::load_big_u64(reinterpret_cast<const unsigned char*>(tail->data()));
     if (size > std::min<uint64_t>(messageEnd, largestMessage))
-        return Failure{changed};
+        return Failure{Error::ContentChanged};
     const off_t contentSize = messageEnd - static_cast<off_t>(size);
     const auto message = readAt(file, contentSize, size);
     if (!message)
@@ -97,7 +92,7 @@ ErrorCode checkSigner(X509_STORE& publishers, X509* signer, STACK_OF(X509) * oth
     // Certificates that don't say what they are for are for everything.
     const bool forPrograms = X509_get_extended_key_usage(signer) & XKU_CODE_SIGN &&
                              X509_get_key_usage(signer) & KU_DIGITAL_SIGNATURE;
-    return forPrograms ? 0 : wrongUse;
+    return forPrograms ? Error::None : Error::UseMismatch;
 }
 
 }  // namespace
@@ -111,7 +106,7 @@ PublisherSignature checkPublisher(int file) {
     Content content{file, parts->contentSize};
     if (!message || CMS_verify(message.get(), nullptr, nullptr, streamOf(content).get(), nullptr,
                                CMS_BINARY | CMS_NO_SIGNER_CERT_VERIFY) != 1)
-        return {changed, {}};
+        return {Error::ContentChanged, {}};
 
     const CertificateStore publishers(X509_STORE_new());
     addFolder(*publishers, machineRoot() + "trust/publishers");

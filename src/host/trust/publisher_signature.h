@@ -11,15 +11,15 @@ namespace host {
 // Who vouches for a program or an installer. The signature stands behind the file's own bytes;
 // tools/vorla-sign puts it there.
 struct PublisherSignature {
-    // 0: signed by somebody whom the certificates in `trust/publishers/` vouch for.
+    // None: signed by somebody whom the certificates in `trust/publishers/` vouch for.
     //
-    // Not signed:     0x80092003   the file can't be read
-    //                 0x800B0100   there is no signature
-    // Not trusted:    0x80096010   the file or its signature has been changed
-    //                 0x800B0109   no chain leads to a trusted certificate
-    //                 0x800B0101   expired, or not valid yet
-    //                 0x800B0110   the certificate isn't for signing programs
-    //                 0x800B010A   anything else
+    // Not signed:     Unreadable        the file can't be read
+    //                 NotSigned         there is no signature
+    // Not trusted:    ContentChanged    the file or its signature has been changed
+    //                 RootUntrusted     no chain leads to a trusted certificate
+    //                 Expired           expired, or not valid yet
+    //                 UseMismatch       the certificate isn't for signing programs
+    //                 ChainIncomplete   anything else
     ErrorCode trust;
     std::vector<std::string> signers;  // their certificates (DER), also when they aren't trusted
 };

@@ -14,6 +14,7 @@
 
 using namespace std::chrono_literals;
 namespace fs = std::filesystem;
+using host::Error;
 
 namespace {
 
@@ -42,11 +43,11 @@ TEST_F(PublisherSignature, isThatOfTheSigningTool) {
     const std::string script = "#!/bin/sh\n# \r\necho \"installed\"\nexit\n";
     std::ofstream(m_installer) << script;
     fs::permissions(m_installer, fs::perms::owner_all);
-    EXPECT_EQ(trustOfInstaller(), 0x800B0100);
+    EXPECT_EQ(trustOfInstaller(), Error::NotSigned);
 
     m_certificates.make("other", "/O=Other");
     sign(script, "other");
-    EXPECT_EQ(trustOfInstaller(), 0x800B0109);
+    EXPECT_EQ(trustOfInstaller(), Error::RootUntrusted);
     sign(script, "publisher");
     const auto signature = host::checkPublisher(m_installer);
     EXPECT_EQ(signature.trust, 0u);
@@ -54,7 +55,7 @@ TEST_F(PublisherSignature, isThatOfTheSigningTool) {
     EXPECT_EQ(host::run({m_installer})->text, "installed\n");
 
     host::shiftClocks(31 * 24h, 0s);
-    EXPECT_EQ(trustOfInstaller(), 0x800B0101);
+    EXPECT_EQ(trustOfInstaller(), Error::Expired);
     host::shiftClocks(-31 * 24h, 0s);
 }
 
@@ -67,14 +68,14 @@ TEST_F(PublisherSignature, breaksWithEveryChange) {
         std::string bytes;
         host::ErrorCode expected;
     } cases[] = {
-        {"first byte", 0, "y", 0x80096010},
-        {"last byte", 9'999, "y", 0x80096010},
-        {"start of the message", 10'000, "y", 0x80096010},
-        {"end of the message", size - 17, "\xff\xff", 0x80096010},
-        {"length", size - 9, "\1", 0x80096010},
-        {"huge length", size - 16, std::string(8, '\xff'), 0x80096010},
-        {"no length", size - 16, std::string(8, '\0'), 0x80096010},
-        {"mark", size - 1, "2", 0x800B0100},
+        {"first byte", 0, "y", Error::ContentChanged},
+        {"last byte", 9'999, "y", Error::ContentChanged},
+        {"start of the message", 10'000, "y", Error::ContentChanged},
+        {"end of the message", size - 17, "\xff\xff", Error::ContentChanged},
+        {"length", size - 9, "\1", Error::ContentChanged},
+        {"huge length", size - 16, std::string(8, '\xff'), Error::ContentChanged},
+        {"no length", size - 16, std::string(8, '\0'), Error::ContentChanged},
+        {"mark", size - 1, "2", Error::NotSigned},
     };
     for (const auto& [name, from, bytes, expected] : cases) {
         const std::string changed = m_installer + ".changed";
@@ -85,7 +86,7 @@ TEST_F(PublisherSignature, breaksWithEveryChange) {
         EXPECT_EQ(host::checkPublisher(changed).trust, expected) << name;
     }
     fs::resize_file(m_installer, 15);
-    EXPECT_EQ(trustOfInstaller(), 0x800B0100);
+    EXPECT_EQ(trustOfInstaller(), Error::NotSigned);
 }
 
 TEST_F(PublisherSignature, needsACertificateForPrograms) {
@@ -93,16 +94,16 @@ TEST_F(PublisherSignature, needsACertificateForPrograms) {
     m_certificates.make("cipher", "/O=Org", {"keyUsage=keyAgreement"}, "root");
     m_certificates.make("general", "/O=Org", {}, "root");
     for (const auto& [name, expected] : std::map<std::string, host::ErrorCode>{
-             {"server", 0x800B0110}, {"cipher", 0x800B0110}, {"general", 0}}) {
+             {"server", Error::UseMismatch}, {"cipher", Error::UseMismatch}, {"general", 0}}) {
         sign("x", name);
         EXPECT_EQ(trustOfInstaller(), expected) << name;
     }
 }
 
 TEST_F(PublisherSignature, needsAFileThatCanBeRead) {
-    EXPECT_EQ(trustOfInstaller(), 0x80092003);
-    EXPECT_EQ(host::checkPublisher(m_machine.path()).trust, 0x80092003);
-    EXPECT_EQ(host::checkPublisher(-1).trust, 0x80092003);
+    EXPECT_EQ(trustOfInstaller(), Error::Unreadable);
+    EXPECT_EQ(host::checkPublisher(m_machine.path()).trust, Error::Unreadable);
+    EXPECT_EQ(host::checkPublisher(-1).trust, Error::Unreadable);
 }
 
 }  // namespace

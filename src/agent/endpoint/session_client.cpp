@@ -1,0 +1,200 @@
+#include "agent/endpoint/session_client.h"
+
+#include <algorithm>
+#include <filesystem>
+#include <stdexcept>
+#include <vector>
+
+#include "config/site_settings.h"
+#include "crypto/hash.h"
+#include "log/log.h"
+#include "platform/environment.h"
+#include "platform/file.h"
+#include "platform/folders.h"
+#include "runtime/thread.h"
+#include "socket/http_request.h"
+#include "socket/socket_watch.h"
+#include "text/strings.h"
+
+using namespace std::chrono_literals;
+using namespace std::string_view_literals;
+
+namespace harlen {
+namespace {
+
+constexpr int64_t secondsBetweenChecks = 300;
+constexpr size_t shortestStartInfo = 30;
+constexpr size_t longestHash = 256;
+constexpr int64_t largestProgram = 150 << 20;
+
+std::unique_ptr<crypto::hash::Stream> startDigest() {
+    return crypto::hash::engine().createStream(crypto::hash::Algorithm::SHA256);
+}
+
+// Empty when the file can't be read.
+std::string digestOf(const CPath& path) {
+    CFile file;
+    if (!file.open(path, "rb"))
+        return {};
+    const auto digest = startDigest();
+    std::vector<char> piece(65536);
+    while (const size_t size = file.read(piece.data(), 1, piece.size()))
+        digest->update(piece.data(), size);
+    return file.lastError() ? std::string() : digest->final().toHex();
+}
+
+bool haveSameContent(const CPath& a, const CPath& b) {
+    const std::string digest = digestOf(a);
+    return !digest.empty() && digest == digestOf(b);
+}
+
+// The hash comes from outside, and need not be one.
+std::string cacheFileName(std::string hash, const std::string& name) {
+    std::ranges::replace_if(
+        hash, [](char c) { return "/\\\0"sv.find(c) != std::string_view::npos; }, '_');
+    return hash + "-" + name;
+}
+
+// Returns the digest of what it has written.
+std::string saveBody(CHTTPResponse& response, CFile& file) {
+    LOG(NONE, INFO) << "starting download of WQC";
+    const auto digest = startDigest();
+    std::vector<char> piece(65536);
+    int64_t total = 0;
+    while (const int size = response.read(piece.data(), int(piece.size()))) {
+        total += size;
+        if (total > largestProgram)
+            throw std::runtime_error("file size has exceeded sanity limit");
+        digest->update(piece.data(), size_t(size));
+        file.writeString({piece.data(), size_t(size)});
+        LOG(NONE, DBG1) << "size downloaded of WQC: " << total;
+    }
+    if (!file.close())
+        throw std::runtime_error("error while writing to file: " + file.path());
+    LOG(NONE, INFO) << "download of WQC complete";
+    return digest->final().toHex();
+}
+
+// A session may still run from the copy of an earlier one, which is then replaced, not changed.
+std::string makeLaunchCopy(const CPath& program) {
+    const CPath copy = CEnvironment::GetTempDir() / ("launch-" + program.getFileName());
+    if (!CFile::copy(program, copy) && !haveSameContent(program, copy))
+        throw std::runtime_error("can't copy " + program.path() + " to " + copy.path());
+    return copy.path();
+}
+
+}  // namespace
+
+bool SessionClient::spawnSession(const std::string& startInfo) {
+    TRACE(HARLEN_CLIENT, DBG1, "HarlenClientDirect::spawnSession");
+    if (startInfo.size() < shortestStartInfo) {
+        LOG(NONE, NOTICE) << "ignoring invalid spawnSession request";
+        return false;
+    }
+    const char* step = "downloading wqc installer";
+    try {
+        const std::string program = download_wqc();
+        step = "launching wqc";
+        const std::string copy = makeLaunchCopy(program);
+        if (eventLaunchWQC.connectionCount() == 0)
+            LOG(HARLEN_CLIENT, ERROR) << "no slots connected to eventLaunchWQC";
+        eventLaunchWQC.emit(copy, startInfo);
+        return true;
+    } catch (const std::exception& error) {
+        LOG(NONE, ERROR) << "exception while " << step << " -- " << error.what();
+        return false;
+    }
+}
+
+std::string SessionClient::download_wqc() {
+    TRACE(HARLEN_CLIENT, DBG1, "HarlenClientDirect::download_wqc");
+    const auto lock = host::lockWithin(m_mutex, host::Wait{-1ms, &AThread::current().stopFlag()});
+    if (!lock)
+        throw std::runtime_error("stopped while waiting for another download");
+
+    const std::string hash = findCachedHash();
+    if (!hash.empty() && clocks::monotonicSeconds() < m_lastCheck + secondsBetweenChecks) {
+        LOG(HARLEN_CLIENT, INFO)
+            << "returning cached path since we have already downloaded/checked in the last 300s";
+        return m_settings.cachedWqcPath();
+    }
+
+    const auto socket = m_factory.connectHTTP(true, 300);
+    if (!socket)
+        throw std::runtime_error("could not connect to download wqc");
+    CHTTPRequest request(getSiteSetting("WWWHOST"), CHTTPRequest::Get10, "/get_wqc");
+    request.setParameter("platform", CEnvironment::GetPlatformName());
+    request.setParameter("legacy_response", "1");
+    request.setParameter("hash", hash);
+    LOG(HARLEN_CLIENT, DBG1) << "requesting platform: [" << CEnvironment::GetPlatformName() << "]";
+
+    // Each step may take a minute, but an appliance that says a byte a minute is none.
+    const SocketWatch watch({1h});
+    CHTTPResponse response = request.beginResponse(*socket, {1min});
+    const unsigned status = response.getStatusCode();
+    std::string path;
+    if (status == 304 && !hash.empty())
+        path = m_settings.cachedWqcPath();
+    else if (status == 200)
+        path = store(response);
+    else
+        throw std::runtime_error("unhandled http status code: " + std::to_string(status));
+    m_lastCheck = clocks::monotonicSeconds();
+    return path;
+}
+
+// Empty unless the program is there as it was downloaded.
+std::string SessionClient::findCachedHash() {
+    const CPath path = m_settings.cachedWqcPath();
+    const std::string recorded = m_settings.cachedWqcHash();
+    if (recorded.empty() || path.path().empty() || !path.exists())
+        return {};
+    const std::string actual = digestOf(path);
+    if (actual == recorded)
+        return recorded;
+
+    if (actual.empty())
+        LOG(NONE, NOTICE) << "downloaded wqc [" << path.path()
+                          << "] doesn't exist or couldn't be opened -- forcing re-download";
+    else
+        LOG(NONE, NOTICE) << "downloaded wqc's [" << path.path() << "] actual hash [" << actual
+                          << "] doesn't match the recorded hash [" << recorded
+                          << "] -- forcing re-download";
+    CFile::remove(path, true);
+    return {};
+}
+
+// The answer is a line of success, the program's name, its hash and the program.
+std::string SessionClient::store(CHTTPResponse& response) {
+    response.readCheck("0 Successful");
+    const std::string name = response.readString();
+    LOG(NONE, INFO) << "wqc baseFilename: " << name;
+    if (name.empty())
+        throw std::runtime_error("no baseFilename returned during WQC pull");
+    if (name.find_first_of("/\\\0"sv) != name.npos)
+        throw std::runtime_error("rejecting baseFilename contains that '/'");
+    const std::string hash = response.readString();
+    LOG(NONE, INFO) << "wqc hash: " << hash;
+    if (hash.empty())
+        throw std::runtime_error("no hash returned during WQC pull");
+    if (hash.size() > longestHash)
+        throw std::runtime_error("hash length returned during WQC pull");
+
+    const CPath path = CEnvironment::GetCacheDir() / cacheFileName(hash, name);
+    CFile file;
+    if (!file.open(path.path() + ".tmp", "wb"))
+        throw std::runtime_error("error opening for write: " + path.path() + ".tmp");
+    file.removeOnDestroy();
+    if (!equalsIgnoreCase(saveBody(response, file), hash))
+        throw std::runtime_error("downloaded wqc does not match its hash");
+    // It runs as the user at the console.
+    std::filesystem::permissions(file.path(), std::filesystem::perms(0755));
+    if (file.renameTo(path) != 0)
+        throw std::runtime_error("error renaming downloaded WQC");
+
+    m_settings.setCachedWqcHash(hash);
+    m_settings.setCachedWqcPath(path.path());
+    return path.path();
+}
+
+}  // namespace harlen

@@ -1,0 +1,186 @@
+#include "agent/endpoint/session_client.h"
+
+#include <gtest/gtest.h>
+#include <sys/resource.h>
+
+#include <csignal>
+#include <filesystem>
+#include <fstream>
+
+#include "agent/common/testing.h"
+#include "config/site_settings.h"
+#include "crypto/hash.h"
+#include "host/clock.h"
+#include "host/files.h"
+#include "host/process.h"
+#include "log/testing.h"
+#include "peers/appliance.h"
+#include "platform/folders.h"
+#include "text/hex.h"
+
+namespace fs = std::filesystem;
+using namespace std::chrono_literals;
+
+namespace {
+
+const std::string startInfo(30, 'i');
+const std::string program = "#!/bin/sh\nexit 7\n";
+
+std::string digestOf(const std::string& content) {
+    return crypto::hash::engine()
+        .digest(crypto::hash::Algorithm::SHA256, content.data(), content.size())
+        .toHex();
+}
+
+std::string answer(const std::string& body) {
+    return nlohmann::json({{"answer", 200}, {"body", body}}).dump();
+}
+std::string offer(const std::string& name, const std::string& hash,
+                  const std::string& content = program) {
+    return answer("0 Successful\n" + name + "\n" + hash + "\n" + content);
+}
+
+class SessionClient : public testing::Test {
+protected:
+    SessionClient() {
+        signal(SIGPIPE, SIG_IGN);
+        // As on a machine that has been running for a while.
+        host::shiftClocks(0s, 301s);
+        setupAppDataDir(m_machine.path() + "data");
+        setSiteSetting("HOSTS", m_appliance.host());
+        setSiteSetting("WWWHOST", "localhost");
+        m_appliance.on("/get_wqc", {offer("client.run", digestOf(program))});
+        m_client.eventLaunchWQC.connect(&m_slots,
+                                        [this](const std::string& path, const std::string& info) {
+                                            EXPECT_EQ(info, startInfo);
+                                            m_launched = path;
+                                        });
+    }
+    ~SessionClient() override {
+        clearSiteSettings();
+        host::shiftClocks(0s, 0s);
+    }
+
+    // What has been launched, or nothing.
+    std::string spawn() {
+        m_launched.clear();
+        const bool success = m_client.spawnSession(startInfo);
+        EXPECT_EQ(success, !m_launched.empty());
+        return m_launched;
+    }
+    nlohmann::json nextRequest() { return m_appliance.wait("/get_wqc")["query"]; }
+    std::string dataPath(const std::string& name) const {
+        return m_machine.path() + "data/" + name;
+    }
+
+    host::TestHost m_machine;
+    peers::Appliance m_appliance{m_machine};
+    harlen::TestAgent m_agent{m_machine};
+    harlen::SessionClient m_client{m_agent.settings(), m_agent.connectionFactory()};
+    std::string m_launched;
+    const tavlo::Capture m_log{tavlo::Category::NONE};
+    signals::has_slots m_slots;
+};
+
+TEST_F(SessionClient, isDownloadedOnceAndRunsFromACopy) {
+    EXPECT_FALSE(m_client.spawnSession(std::string(29, 'i')));
+    EXPECT_FALSE(fs::exists(dataPath(".cache")));
+
+    const std::string hash = digestOf(program), name = hash + "-client.run";
+    EXPECT_EQ(spawn(), dataPath("tmp/launch-" + name));
+    const nlohmann::json first = {{"platform", "winNT-64"}, {"legacy_response", "1"}, {"hash", ""}};
+    EXPECT_EQ(nextRequest(), first);
+    EXPECT_EQ(host::run({m_launched})->exitCode, 7);
+    EXPECT_EQ(fs::status(m_launched).permissions(), fs::perms(0755)) << "it runs as a user";
+
+    m_appliance.on("/get_wqc", {"answer 500"});
+    EXPECT_NE(spawn(), "") << "it was new a moment ago";
+
+    m_appliance.on("/get_wqc", {"answer 304"});
+    host::shiftClocks(0s, 602s);
+    EXPECT_NE(spawn(), "");
+    EXPECT_EQ(nextRequest()["hash"], hash);
+
+    m_appliance.on("/get_wqc", {offer("client.run", digestOf(program))});
+    std::fstream(dataPath(".cache/" + name)).put('x');
+    EXPECT_NE(spawn(), "");
+    EXPECT_EQ(nextRequest()["hash"], "");
+    EXPECT_EQ(host::run({m_launched})->exitCode, 7);
+}
+
+TEST_F(SessionClient, neverRunsWhatTheApplianceHasNotVouchedFor) {
+    const std::string hash = digestOf(program), mismatch = "downloaded wqc does not match its hash";
+    const struct {
+        std::string answer, expected;
+    } cases[] = {
+        {offer("client.run", hash, program + "x"), mismatch},
+        {offer("client.run", hash, program.substr(1)), mismatch},
+        {offer("client.run", "../../" + hash), mismatch},
+        {offer("client.run", std::string(257, 'a')), "hash length returned"},
+        {offer("client.run", ""), "no hash returned"},
+        {offer("../client.run", hash), "rejecting baseFilename"},
+        {offer("..\\client.run", hash), "rejecting baseFilename"},
+        {offer("", hash), "no baseFilename returned"},
+        {answer("1 Failed\nclient.run\n"), "0 Successful"},
+        {"answer 304", "unhandled http status code: 304"},
+        {"answer 500", "unhandled http status code: 500"},
+    };
+    for (const auto& [said, expected] : cases) {
+        m_appliance.on("/get_wqc", {said});
+        EXPECT_EQ(spawn(), "");
+        const auto texts = m_log.texts();
+        EXPECT_TRUE(texts.back().starts_with("exception while downloading wqc installer -- "));
+        EXPECT_NE(texts.back().find(expected), std::string::npos) << texts.back();
+    }
+    EXPECT_TRUE(fs::is_empty(dataPath(".cache")));
+    EXPECT_EQ(m_agent.settings().cachedWqcPath() + m_agent.settings().cachedWqcHash(), "");
+
+    setSiteSetting("HOSTS", "localhost:1");
+    EXPECT_EQ(spawn(), "");
+    EXPECT_TRUE(m_log.contains("could not connect to download wqc"));
+}
+
+// The transfer ends early, with and without an announced length.
+TEST_F(SessionClient, isNotTakenForCompleteWhenTheLineBreaks) {
+    const std::string body = "0 Successful\nclient.run\n" + digestOf(program) + "\n#!/bin/sh\n";
+    for (const std::string length : {"Content-Length: 200\r\n", ""}) {
+        for (const std::string end : {"close", "cut"}) {
+            const std::string text = "HTTP/1.0 200 OK\r\n" + length + "\r\n" + body;
+            m_appliance.on("/get_wqc", {"raw " + toHex(text), end});
+            EXPECT_EQ(spawn(), "") << length << end;
+            EXPECT_TRUE(fs::is_empty(dataPath(".cache")));
+        }
+    }
+}
+
+TEST_F(SessionClient, mayRunTwiceAtATime) {
+    const std::string path = dataPath("sleep");
+    fs::copy_file("/bin/sleep", path);
+    m_agent.settings().setCachedWqcPath(path);
+    m_agent.settings().setCachedWqcHash(digestOf(*host::readFile(path)));
+    m_appliance.on("/get_wqc", {"answer 304"});
+    const auto session = host::start({spawn(), "60"});
+    ASSERT_TRUE(session);
+    EXPECT_NE(spawn(), "");
+    host::kill(*session);
+    EXPECT_TRUE(host::waitFor(*session, {}));
+}
+
+TEST_F(SessionClient, mayRunFromAnOldCopyOnlyWhenThatIsTheSame) {
+    ASSERT_NE(spawn(), "");
+    const std::string copy = m_launched;
+
+    // A disk without room.
+    signal(SIGXFSZ, SIG_IGN);
+    rlimit limit;
+    getrlimit(RLIMIT_FSIZE, &limit);
+    const rlimit none = {5, limit.rlim_max};
+    setrlimit(RLIMIT_FSIZE, &none);
+    EXPECT_EQ(spawn(), copy);
+    fs::remove(copy);
+    EXPECT_EQ(spawn(), "");
+    setrlimit(RLIMIT_FSIZE, &limit);
+    EXPECT_TRUE(m_log.texts().back().starts_with("exception while launching wqc -- "));
+}
+
+}  // namespace

@@ -1,0 +1,103 @@
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <vector>
+
+#include "capture/capture_method.h"
+#include "capture/desktop.h"
+#include "capture/options.h"
+#include "runtime/context.h"
+#include "runtime/thread.h"
+
+namespace nspw {
+
+// Captures one display at a time, by the best method that can. Which display that is stands in the
+// options; whoever changes it there, or asks for another, is served on the device's own thread.
+// For single pictures the thread isn't needed: TakeSnapshot() works without it.
+//
+// The desktop and the options must outlive the device.
+class CaptureDevice {
+public:
+    CaptureDevice(Desktop& desktop, Options& options);
+    // A derived class calls Stop() first.
+    virtual ~CaptureDevice();
+    CaptureDevice(const CaptureDevice&) = delete;
+    CaptureDevice& operator=(const CaptureDevice&) = delete;
+
+    // Tried in the order in which they are added. Not while the thread runs.
+    void addCaptureMethod(std::shared_ptr<ScreenCaptureMethod> method);
+
+    void Start();
+    void Stop();
+    bool isThreadRunning() const { return m_thread.isRunning(); }
+
+    void SelectDisplay(const std::string& name);  // empty: the primary one
+    void reset();                                 // chooses the method again
+
+    std::string currentDisplayName() const;
+    Rectangle currentDisplayRect() const { return m_desktop.displayRect(currentDisplayName()); }
+    std::shared_ptr<ScreenCaptureMethod> currentCaptureMethod() const;
+    // From the desktop's to those of a display; without a name, the current one.
+    Rectangle toDisplayCoordinates(Rectangle rect, const std::string& display = {}) const;
+
+    // Tells which part of a region may be seen.
+    using RegionProvider = std::function<Region(const Region&)>;
+    // Fills the bitmap with a display, black where it may not be seen. What can't be captured is
+    // logged and leaves the bitmap as it was.
+    void TakeSnapshot(const std::string& display, BitmapBuffer& target,
+                      const RegionProvider& visiblePart = {});
+
+    Desktop& desktop() const { return m_desktop; }
+    Options& options() const { return m_options; }
+    ev::ContextInterface& context() { return m_context; }
+
+    signals::signal<> eventThreadStarted;
+    signals::signal<> eventThreadStopped;
+    signals::signal<> eventDisplayChanged;  // display, its place, or the method
+    signals::signal<> eventPointerShapeChanged;
+    signals::signal<> eventPointerMoved;
+    signals::signal<> eventReset;  // emit it to choose the method again
+
+protected:
+    // What goes on beside capturing. The first on the device's thread, the second when that has
+    // ended.
+    virtual void attachHooks() {}
+    virtual void detachHooks() {}
+    virtual void dropVideoFrame() {}
+
+    std::recursive_mutex& mutex() const { return m_mutex; }
+
+private:
+    void checkDisplay();
+    void setDevice(std::string display, bool force);
+    std::shared_ptr<ScreenCaptureMethod> openFirst(std::string& display);
+    void captureScreenShot(const Rectangle& display, BitmapBuffer& target);
+
+    Desktop& m_desktop;
+    Options& m_options;
+    Option<std::string> m_displayCurrent;
+    Option<std::string> m_displayPrimary;
+    Option<bool> m_privacy;
+    ev::RunnableContext m_context;
+    signals::signal<std::string, bool> m_displayRequested;  // name, and whether to do it again
+
+    // Held while a display is captured or changed, but never while others are told.
+    mutable std::recursive_mutex m_mutex;
+    std::vector<std::shared_ptr<ScreenCaptureMethod>> m_methods;  // the last captures nothing
+    std::shared_ptr<ScreenCaptureMethod> m_currentMethod;
+    Rectangle m_currentRect;
+    std::string m_fallbackLoggedFor;
+
+    // Only for its text: methods ask for that while another thread holds the other one for them.
+    mutable std::mutex m_displayMutex;
+    std::string m_currentDisplay;
+
+    bool m_isStarted = false;
+    signals::has_slots m_slots;
+    CThread m_thread;
+};
+
+}  // namespace nspw

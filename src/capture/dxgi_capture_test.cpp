@@ -1,0 +1,205 @@
+#include "capture/dxgi_capture.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <cstring>
+
+#include "capture/capture_device_win.h"
+#include "capture/gdi_capture.h"
+#include "config/registry_config_db.h"
+#include "host/desktop/testing.h"
+#include "host/testing.h"
+#include "log/config.h"
+
+namespace {
+
+using host::Rotation;
+using host::Texture;
+
+// One colour, and another one in the upper left corner.
+std::shared_ptr<Texture> picture(int width, int height, uint32_t colour, uint32_t corner,
+                                 int format = Texture::Bgra) {
+    auto texture = std::make_shared<Texture>(width, height, format);
+    for (size_t i = 0; i < texture->bytes.size(); i += 4)
+        std::memcpy(&texture->bytes[i], i ? &colour : &corner, 4);
+    return texture;
+}
+
+class DxgiCapture : public testing::Test {
+protected:
+    DxgiCapture() {
+        screen.displays = {{.name = "main", .area = {0, 0, 40, 20}, .primary = true},
+                           {.name = "right", .area = {40, 0, 20, 40}}};
+        duplication->scripted.resize(2);
+        main().name = "main";
+        main().area = screen.displays[0].area;
+        right().name = "right";
+        right().area = screen.displays[1].area;
+    }
+
+    host::ScriptedDuplication::Output& main() { return duplication->scripted.front(); }
+    host::ScriptedDuplication::Output& right() { return duplication->scripted.back(); }
+
+    void start() {
+        device = std::make_unique<nspw::CaptureDeviceWin>(
+            desktop, options, nullptr, nullptr,
+            std::vector<nspw::CaptureMethodMaker>{
+                [this](nspw::CaptureDeviceWin& owner) {
+                    return std::make_shared<nspw::ScreenCaptureWinDXGI>(owner, duplication);
+                },
+                [](nspw::CaptureDeviceWin& owner) {
+                    return std::make_shared<nspw::ScreenCaptureWinGDI>(owner);
+                }});
+        device->Start();
+    }
+    std::string select(const std::string& display) {
+        device->SelectDisplay(display);
+        return settledMethod();
+    }
+    std::string settledMethod() {
+        for (int i = 0; i < 5; ++i)
+            device->context().getQueue().waitForFlush();
+        return device->currentCaptureMethod()->name();
+    }
+    void capture() {
+        device->currentCaptureMethod()->capture({0, 0, 60, 40}, {}, nullptr, nullptr);
+    }
+    uint32_t pixel(int x, int y) {
+        const auto buffer = device->currentCaptureMethod()->frameBuffer();
+        const std::lock_guard lock(buffer->mutex());
+        uint32_t colour;
+        std::memcpy(&colour, buffer->pixels().row(y) + x * 4, 4);
+        return colour;
+    }
+
+    host::TestHost machine;
+    host::MemoryScreen screen;
+    nspw::Desktop desktop;
+    nspw::Options options;
+    std::shared_ptr<host::ScriptedDuplication> duplication =
+        std::make_shared<host::ScriptedDuplication>();
+    const tavlo::Capture log{tavlo::Category::NSPW};
+    std::unique_ptr<nspw::CaptureDeviceWin> device;
+};
+
+TEST_F(DxgiCapture, PutsTheDisplaysTogether) {
+    right().rotation = Rotation::By90;
+    main().frames.push_back(host::DisplayFrame{picture(40, 20, 1, 2)});
+    right().frames.push_back(host::DisplayFrame{picture(40, 20, 3, 4)});
+    start();
+    ASSERT_EQ(select(nspw::kWholeDesktopName), "DXGI");
+    capture();
+    EXPECT_EQ(pixel(0, 0), 2);
+    EXPECT_EQ(pixel(39, 19), 1);
+    EXPECT_EQ(pixel(0, 20), 0);
+    EXPECT_EQ(pixel(40, 0), 3);
+    EXPECT_EQ(pixel(59, 0), 4);  // the corner has gone to the right
+    EXPECT_EQ(pixel(59, 39), 3);
+    capture();  // nothing new
+    EXPECT_EQ(pixel(0, 0), 2);
+    EXPECT_EQ(settledMethod(), "DXGI");
+}
+
+TEST_F(DxgiCapture, LeavesADisplayThatKeepsFailingToOthers) {
+    constexpr host::Failure failure{0x887A0001};
+    main().frames = {failure, failure, host::DisplayFrame{picture(40, 20, 1, 2)},
+                     failure, failure, failure};
+    start();
+    ASSERT_EQ(select("main"), "DXGI");
+    for (int i = 0; i < 5; ++i) {
+        capture();
+        ASSERT_EQ(settledMethod(), "DXGI") << i;
+    }
+    capture();
+    EXPECT_EQ(settledMethod(), "GDI");
+    EXPECT_TRUE(
+        log.contains("DXGI failed to capture frame on main, resetting [887A0001] (lost 0, "
+                     "failed 3)"));
+    EXPECT_TRUE(log.contains("DXGI skipping display main after repeated capture failures"));
+}
+
+TEST_F(DxgiCapture, BearsMoreLossesOfAccess) {
+    main().frames.assign(10, host::Failure{host::Duplication::accessLost});
+    start();
+    select("main");
+    for (int i = 0; i < 9; ++i)
+        capture();
+    EXPECT_EQ(settledMethod(), "DXGI");
+    capture();
+    EXPECT_EQ(settledMethod(), "GDI");
+}
+
+TEST_F(DxgiCapture, LeavesTheWholeDesktopWhenADisplayIsMissing) {
+    right().monitors = 0;
+    start();
+    EXPECT_EQ(select(nspw::kWholeDesktopName), "GDI");
+    EXPECT_TRUE(log.contains("DXGI skipping headless display right"));
+    EXPECT_TRUE(log.contains("DXGI mismatch displays[1] physical[2]"));
+    EXPECT_EQ(select("main"), "DXGI");
+}
+
+TEST_F(DxgiCapture, GivesWayToPrivacy) {
+    start();
+    ASSERT_EQ(select("main"), "DXGI");
+    options.setBool("Server.Privacy.Display", true);
+    EXPECT_EQ(settledMethod(), "GDI");
+    options.setBool("Server.Privacy.Display", false);
+    EXPECT_EQ(settledMethod(), "DXGI");
+}
+
+TEST_F(DxgiCapture, TellsAboutThePointer) {
+    std::atomic<int> moves = 0, shapes = 0;
+    signals::has_slots slots;
+    main().frames = {host::DisplayFrame{picture(40, 20, 1, 1), 5, true},
+                     host::DisplayFrame{picture(40, 20, 1, 1), 5, true},
+                     host::DisplayFrame{picture(40, 20, 1, 1), 6, false}};
+    start();
+    device->eventPointerMoved.connect(&slots, [&] { ++moves; });
+    device->eventPointerShapeChanged.connect(&slots, [&] { ++shapes; });
+    select("main");
+    for (int i = 0; i < 3; ++i)
+        capture();
+    settledMethod();
+    EXPECT_EQ(moves, 2);
+    EXPECT_EQ(shapes, 1);
+}
+
+TEST_F(DxgiCapture, IsOnlyThereWhereItWorks) {
+    const auto reason = [&](std::shared_ptr<host::Duplication> source) -> std::string {
+        nspw::CaptureDevice owner(desktop, options);
+        try {
+            const nspw::ScreenCaptureWinDXGI method(owner, std::move(source));
+            return "";
+        } catch (const std::runtime_error& e) {
+            return e.what();
+        }
+    };
+    EXPECT_EQ(reason(duplication), "");
+    EXPECT_EQ(reason(nullptr), "DXGI not supported");
+    machine.set({{"virtualGuest", true}});
+    EXPECT_EQ(reason(duplication), "DXGI not supported");
+    machine.set({{"virtualGuest", false}});
+    CRegistryConfigDB(host::Hive::LocalMachine, "Software\\Olvane", CRegistryConfigDB::Writable)
+        .setInt("DisableDXGI", 1);
+    EXPECT_EQ(reason(duplication), "DXGI disabled");
+}
+
+// Last: a broken promise counts for the whole process.
+TEST_F(DxgiCapture, TriesFormatsOutBeforeItTrustsThem) {
+    main().format = 10;
+    main().frames = {host::Failure{host::Error::TimedOut},
+                     host::DisplayFrame{picture(40, 20, 1, 2)}};
+    right().format = 10;
+    right().frames = {host::DisplayFrame{picture(20, 40, 1, 2, 10)}};
+    start();
+    ASSERT_EQ(select("main"), "DXGI");
+    capture();
+    EXPECT_EQ(pixel(0, 0), 2);  // the frame that was taken for the trial
+    EXPECT_EQ(select("right"), "GDI");
+    EXPECT_TRUE(log.contains("DXGI frame in unexpected format 10, disabling DXGI for non-BGRA8"));
+    EXPECT_EQ(select("main"), "GDI");
+    EXPECT_TRUE(log.contains("DXGI unsupported format 10"));
+}
+
+}  // namespace

@@ -1,0 +1,127 @@
+#include "capture/keyboard_server.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "host/desktop/testing.h"
+#include "host/testing.h"
+#include "log/config.h"
+#include "runtime/testing.h"
+
+namespace {
+
+using nspw::KeyboardServerWin32;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+class KeyboardServer : public testing::Test {
+protected:
+    KeyboardServer() { server.attach(&context); }
+
+    // What is typed, as "+65 -65" for a key that goes down and up, characters as "+U1F4".
+    std::string type(uint32_t symbol, bool down = true, uint32_t flags = 0) {
+        keyboard.sent.clear();
+        server.eventKey.emit(nullptr, symbol, flags, down);
+        context.settle();
+        std::string text;
+        for (const host::KeyInput& input : keyboard.sent) {
+            char item[16];
+            snprintf(item, sizeof item, input.character ? "%cU%X " : "%c%d ",
+                     input.down ? '+' : '-', input.character ? input.character : input.key);
+            text += item;
+        }
+        return text.substr(0, text.size() - !text.empty());
+    }
+
+    host::TestHost machine;
+    host::RecordedKeyboard keyboard;
+    TestContext context;
+    KeyboardServerWin32 server{keyboard};
+};
+
+TEST_F(KeyboardServer, FindsTheKeyOfACharacter) {
+    EXPECT_EQ(type('a'), "+65");
+    EXPECT_EQ(type('a', false), "-65");
+    EXPECT_EQ(type('A'), "+16 +65 -65 -16");  // the viewer holds no Shift here
+    EXPECT_EQ(type('A', false), "");
+    EXPECT_EQ(type(0x01), "+65 -65");
+    EXPECT_EQ(type(0x01, false), "");
+    EXPECT_EQ(type(' '), "+32");
+    EXPECT_EQ(type(0xFFBD), "+187");  // the keypad's "="
+    keyboard.toggled = {20};
+    EXPECT_EQ(type('b'), "+16 +66 -66 -16");
+    EXPECT_EQ(type('B'), "+66 -66");
+}
+
+TEST_F(KeyboardServer, KnowsWhatIsSpecialAboutLayouts) {
+    keyboard.language = 0x0410;
+    EXPECT_EQ(type('.'), "+190");
+    keyboard.language = 0x041F;
+    EXPECT_EQ(type('i'), "+222");
+    EXPECT_EQ(type(0x1000130), "+16 +222 -222 -16");
+    keyboard.language = 0x0412;
+    EXPECT_EQ(type('a'), "+65");
+}
+
+TEST_F(KeyboardServer, TypesWhatNoKeyHas) {
+    EXPECT_EQ(type(0x10020AC), "+U20AC");
+    EXPECT_EQ(type(0x101F600), "+UD83D +UDE00");
+    EXPECT_EQ(type(0x101F600, false), "-UD83D -UDE00");
+    const tavlo::Capture log(tavlo::Category::NSPW);
+    EXPECT_EQ(type(0x1110000), "");
+    EXPECT_EQ(type(0xFFFE), "");
+    EXPECT_THAT(log.texts(), ElementsAre("Can't decode key 1110000", "Can't decode key FFFE"));
+}
+
+TEST_F(KeyboardServer, LeavesShortcutsAsTheyAre) {
+    EXPECT_EQ(type(0xFFE3), "+17");
+    EXPECT_EQ(type('c'), "+67");
+    EXPECT_EQ(type('c', false), "-67");
+    EXPECT_EQ(type('C'), "+67");
+    EXPECT_EQ(type('%'), "+53");
+    EXPECT_EQ(type(0xFFFFFF), "-17 -53 -67");
+    EXPECT_EQ(type(0xFFFFFF), "");
+}
+
+// Else it would stay down for good.
+TEST_F(KeyboardServer, LetsAKeyGoWhateverHasBecomeOfShift) {
+    EXPECT_EQ(type(0xFFE1), "+160");
+    EXPECT_EQ(type('A'), "+65");
+    EXPECT_EQ(type(0xFFE1, false), "-160");
+    EXPECT_EQ(type('A', false), "-65");
+}
+
+TEST_F(KeyboardServer, RestoresModifiersTheOtherWayRound) {
+    keyboard.down = {16, 160};
+    EXPECT_EQ(type('a'), "-160 -16 +65 -65 +16 +160");
+}
+
+TEST_F(KeyboardServer, TypesDigitsOfTheKeypadWithNumLockOff) {
+    EXPECT_EQ(type(0xFFB5), "+101");
+    EXPECT_EQ(type(0xFFB5, false), "-101");
+    keyboard.toggled = {144};
+    EXPECT_EQ(type(0xFFB5), "+144 -144 +101 -101 +144 -144");
+    EXPECT_EQ(type(0xFFB5, true, KeyboardServerWin32::numLockIsOff), "+101");
+    EXPECT_EQ(type(0xFF7F), "");
+}
+
+// There Ctrl with right Alt would be taken for a shortcut.
+TEST_F(KeyboardServer, TakesControlBackOnALockedDesktop) {
+    EXPECT_EQ(type(0xFFE3), "+17");
+    EXPECT_EQ(type(0xFFEA), "+165");
+    EXPECT_EQ(type(0xFFEA, false), "-165");
+    machine.set({{"sessions", {{{"id", 7}, {"user", "alice"}, {"locked", true}}}}});
+    setenv("XDG_SESSION_ID", "7", 1);
+    EXPECT_EQ(type(0xFFEA), "-17 +163 +165");
+    EXPECT_EQ(type(0xFFE3), "");
+    unsetenv("XDG_SESSION_ID");
+}
+
+TEST_F(KeyboardServer, TurnsCapsLockOff) {
+    keyboard.toggled = {20};
+    server.turnCapsLockOff();
+    EXPECT_THAT(keyboard.toggled, IsEmpty());
+    EXPECT_THAT(keyboard.down, IsEmpty());
+}
+
+}  // namespace

@@ -1,0 +1,30 @@
+#pragma once
+
+#include <memory>
+
+#include "capture/gpu_scaler.h"
+#include "host/clock.h"
+
+namespace nspw {
+
+// A graphics adapter that does nothing in less than no time, until a test lets it work.
+class QuickDevice : public host::GraphicsDevice {
+public:
+    void run(int rows, const std::function<void(int)>& kernel) override {
+        if (works)
+            GraphicsDevice::run(rows, kernel);
+        else
+            host::shiftClocks({}, std::chrono::milliseconds(-300));
+    }
+
+    bool works = false;
+};
+
+// A scaler on a device that passed for a quick one and works from now on.
+inline std::shared_ptr<ImageScalerD3D> makeScaler(const std::shared_ptr<QuickDevice>& device) {
+    auto scaler = std::make_shared<ImageScalerD3D>(device);
+    device->works = true;
+    return scaler;
+}
+
+}  // namespace nspw

@@ -1,0 +1,83 @@
+#include "host/desktop/screen.h"
+
+#include <array>
+
+#include "host/desktop/x_screen.h"
+#include "host/root.h"
+
+namespace host {
+
+namespace {
+
+std::unique_ptr<Screen>& otherScreen() {
+    static auto& other = *new std::unique_ptr<Screen>;
+    return other;
+}
+
+Cursor drawArrow() {
+    constexpr std::array<std::string_view, 19> rows = {
+        "#           ",  //
+        "##          ",  //
+        "#.#         ",  //
+        "#..#        ",  //
+        "#...#       ",  //
+        "#....#      ",  //
+        "#.....#     ",  //
+        "#......#    ",  //
+        "#.......#   ",  //
+        "#........#  ",  //
+        "#.........# ",  //
+        "#......#####",  //
+        "#...#..#    ",  //
+        "#..##..#    ",  //
+        "#.#  #..#   ",  //
+        "##   #..#   ",  //
+        "#     #..#  ",  //
+        "      #..#  ",  //
+        "       ##   ",  //
+    };
+    Cursor arrow;
+    arrow.picture = {int(rows[0].size()), int(rows.size()), {}};
+    for (const std::string_view row : rows) {
+        for (const char dot : row)
+            arrow.picture.pixels.push_back(dot == '#' ? 0xFF000000 : dot == '.' ? 0xFFFFFFFF : 0);
+    }
+    return arrow;
+}
+
+thread_local std::string desktopOfThread = "Default";
+
+}  // namespace
+
+Screen& screen() {
+    static auto& real = *makeXScreen().release();
+    return otherScreen() ? *otherScreen() : real;
+}
+
+void useScreen(std::unique_ptr<Screen> other) {
+    otherScreen() = std::move(other);
+}
+
+const Cursor& arrowCursor() {
+    static const auto& arrow = *new Cursor(drawArrow());
+    return arrow;
+}
+
+Result<std::string> inputDesktop() {
+    if (const auto forced = forcedFailure("desktop.open"))
+        return Failure{*forced};
+    return fact<std::string>("inputDesktop").value_or("Default");
+}
+
+std::string threadDesktop() {
+    return desktopOfThread;
+}
+
+ErrorCode enterDesktop(const std::string& name) {
+    if (const auto forced = forcedFailure("desktop.enter"))
+        return *forced;
+    desktopOfThread = name;
+    return Error::None;
+}
+
+}  // namespace host

@@ -1,0 +1,98 @@
+#include "host/desktop/x11.h"
+
+#include <poll.h>
+#include <xcb/randr.h>
+#include <xcb/xcbext.h>
+#include <xcb/xfixes.h>
+#include <xcb/xtest.h>
+
+#include <chrono>
+#include <thread>
+
+#include "host/wait.h"
+
+namespace host::x11 {
+
+using namespace std::chrono_literals;
+
+namespace {
+
+bool isAlive(xcb_connection_t* connection) {
+    pollfd server{xcb_get_file_descriptor(connection), 0, 0};
+    return !xcb_connection_has_error(connection) && poll(&server, 1, 0) == 0;
+}
+
+}  // namespace
+
+bool Server::open() {
+    if (m_connection && !m_silent && isAlive(m_connection.get()))
+        return true;
+    m_connection.reset();
+
+    // The library waits for a frozen server without limit. Then it does so on a thread of its own,
+    // and later calls look whether it is through.
+    const bool isNew = !m_opening.valid();
+    if (isNew) {
+        std::promise<Connection> opened;
+        m_opening = opened.get_future();
+        std::thread([opened = std::move(opened)]() mutable {
+            Connection connection(xcb_connect(nullptr, nullptr));
+            for (auto* extension : {&xcb_randr_id, &xcb_test_id, &xcb_xfixes_id})
+                xcb_get_extension_data(connection.get(), extension);
+            opened.set_value(std::move(connection));
+        }).detach();
+    }
+    if (m_opening.wait_for(isNew ? 2s : 0s) != std::future_status::ready)
+        return false;
+    m_connection = m_opening.get();
+    m_silent = false;
+    m_atoms.clear();
+    return !xcb_connection_has_error(m_connection.get());
+}
+
+const xcb_screen_t& Server::screen() const {
+    return *xcb_setup_roots_iterator(xcb_get_setup(m_connection.get())).data;
+}
+
+const xcb_query_extension_reply_t* Server::extension(xcb_extension_t& which) const {
+    const auto* data = xcb_get_extension_data(connection(), &which);
+    return data && data->present ? data : nullptr;
+}
+
+xcb_atom_t Server::atom(const char* name) {
+    const auto [found, isNew] = m_atoms.try_emplace(name, XCB_ATOM_NONE);
+    if (isNew) {
+        const auto reply = this->reply<xcb_intern_atom_reply_t>(
+            xcb_intern_atom(connection(), false, uint16_t(found->first.size()), name));
+        if (reply)
+            found->second = reply->atom;
+    }
+    return found->second;
+}
+
+void* Server::waitForReply(unsigned request, ErrorCode* error) {
+    xcb_connection_t* const connection = m_connection.get();
+    void* reply = nullptr;
+    xcb_generic_error_t* failure = nullptr;
+    xcb_flush(connection);
+    const auto isThere = [&](std::chrono::milliseconds slice) {
+        if (xcb_poll_for_reply(connection, request, &reply, &failure) ||
+            xcb_connection_has_error(connection))
+            return true;
+        pollfd server{xcb_get_file_descriptor(connection), POLLIN, 0};
+        poll(&server, 1, int(slice.count()));
+        return false;
+    };
+    if (!m_silent)
+        m_silent = waitUntil(Wait{3s}, isThere) != Error::None;
+
+    // Nobody asked for events, but some come all the same.
+    while (const Owned<xcb_generic_event_t> event{xcb_poll_for_queued_event(connection)}) {
+    }
+    const Owned<xcb_generic_error_t> kept(failure);
+    if (error)
+        *error = reply ? Error::None : kept ? kept->error_code : ErrorCode(Error::BadHandle);
+    return reply;
+}
+
+}  // namespace host::x11

@@ -1,0 +1,88 @@
+#include <xcb/xtest.h>
+
+#include <algorithm>
+#include <array>
+#include <mutex>
+
+#include "host/desktop/input.h"
+#include "host/desktop/x11.h"
+
+namespace host {
+
+namespace {
+
+class XPointer : public PointerSink {
+public:
+    ErrorCode send(const PointerInput& input) override;
+
+private:
+    void fake(uint8_t type, uint8_t detail, int x = 0, int y = 0) {
+        xcb_test_fake_input(m_server.connection(), type, detail, XCB_CURRENT_TIME, m_server.root(),
+                            int16_t(x), int16_t(y), 0);
+    }
+    // A wheel is a pair of buttons here.
+    void turn(int way, uint8_t forward, uint8_t back) {
+        constexpr int notch = 120, most = 100;
+        for (int i = std::min(std::abs(way / notch), most); i > 0; --i) {
+            fake(XCB_BUTTON_PRESS, way > 0 ? forward : back);
+            fake(XCB_BUTTON_RELEASE, way > 0 ? forward : back);
+        }
+    }
+
+    std::mutex m_mutex;
+    x11::Server m_server;
+};
+
+ErrorCode XPointer::send(const PointerInput& input) {
+    const std::lock_guard lock(m_mutex);
+    if (!m_server.open())
+        return Error::BadHandle;
+    if (!m_server.extension(xcb_test_id))
+        return Error::NotFound;
+
+    if (input.flags & PointerInput::Move) {
+        const bool isAbsolute = input.flags & PointerInput::Absolute;
+        // Rounded up, as the way here has rounded down.
+        const auto pixel = [&](int position, int size) {
+            return isAbsolute ? int((int64_t(position) * size + 65534) / 65535) : position;
+        };
+        const xcb_screen_t& screen = m_server.screen();
+        fake(XCB_MOTION_NOTIFY, !isAbsolute, pixel(input.x, screen.width_in_pixels),
+             pixel(input.y, screen.height_in_pixels));
+    }
+    const uint8_t extra = input.data == 2 ? 9 : 8;
+    struct Button {
+        uint32_t flag;
+        uint8_t type, number;
+    };
+    for (const Button& button : std::array<Button, 8>{{
+             {PointerInput::LeftDown, XCB_BUTTON_PRESS, 1},
+             {PointerInput::LeftUp, XCB_BUTTON_RELEASE, 1},
+             {PointerInput::MiddleDown, XCB_BUTTON_PRESS, 2},
+             {PointerInput::MiddleUp, XCB_BUTTON_RELEASE, 2},
+             {PointerInput::RightDown, XCB_BUTTON_PRESS, 3},
+             {PointerInput::RightUp, XCB_BUTTON_RELEASE, 3},
+             {PointerInput::ExtraDown, XCB_BUTTON_PRESS, extra},
+             {PointerInput::ExtraUp, XCB_BUTTON_RELEASE, extra},
+         }}) {
+        if (input.flags & button.flag)
+            fake(button.type, button.number);
+    }
+    if (input.flags & PointerInput::Wheel)
+        turn(input.data, 4, 5);
+    if (input.flags & PointerInput::HorizontalWheel)
+        turn(input.data, 7, 6);
+
+    // An answer to anything means that the server has seen all of it.
+    ErrorCode error;
+    m_server.reply<xcb_get_input_focus_reply_t>(xcb_get_input_focus(m_server.connection()), &error);
+    return error;
+}
+
+}  // namespace
+
+std::unique_ptr<PointerSink> makePointerSink() {
+    return std::make_unique<XPointer>();
+}
+
+}  // namespace host
