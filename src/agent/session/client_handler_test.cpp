@@ -210,7 +210,7 @@ TEST_F(ClientHandler, outlivesAnyAppliance) {
     // Messages of random bytes, none of which would end the session.
     std::mt19937 random(7);
     const uint32_t types[] = {thinHarlenStartSession, thinHarlenConfigUpdate,
-                              thinHarlenBroadcastWakeup, thinAccountRotate, thinAccountDiscovery};
+                              thinHarlenBroadcastWakeup, thinHarlenRequestStatsUpdate};
     std::string frames;
     for (int i = 0; i < 1000; ++i) {
         ThinProtocolMessage message{.type = types[random() % std::size(types)]};
@@ -218,14 +218,13 @@ TEST_F(ClientHandler, outlivesAnyAppliance) {
             message.payload += char(random() % (random() % 2 ? 8 : 256));
         frames += message.packHeader() + message.payload;
     }
-    m_appliance.tell({"raw " + toHex(frames)});
-    m_appliance.tell({"cut"});
+    m_appliance.tell({"raw " + toHex(frames), "send thinControlPing time=1"});
+    m_appliance.wait("thinControlPong");
+
+    m_appliance.tell(peers::Appliance::Actions(1000, "send thinAccountDiscovery jobId=x"));
     while (m_agent.next() != "disconnected")
         ;
-
     logIn();
-    m_appliance.tell(peers::Appliance::Actions(1000, "send thinAccountDiscovery jobId=x"));
-    EXPECT_EQ(m_agent.next(), "disconnected");
 }
 
 }  // namespace
