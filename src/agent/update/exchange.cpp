@@ -12,7 +12,6 @@
 #include "crypto/hash.h"
 #include "log/log.h"
 #include "nls/text.h"
-#include "platform/computer.h"
 #include "platform/environment.h"
 #include "platform/file.h"
 #include "runtime/clocks.h"
