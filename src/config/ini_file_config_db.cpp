@@ -2,21 +2,13 @@
 
 #include <stdexcept>
 
-#include "config/name_list.h"
 #include "log/log.h"
-#include "text/strings.h"
 
 using host::Error;
 
-namespace {
-
-constexpr std::string_view root = "General";
-
-}  // namespace
-
 CINIFileConfigDB::CINIFileConfigDB(const CPath& path, std::string_view section,
                                    bool createIfMissing)
-    : m_file(path), m_section(section) {
+    : AIniConfigDB(std::string(section)), m_file(path) {
     if (!createIfMissing)
         return;
     if (const host::ErrorCode error = m_file.create())
@@ -25,58 +17,7 @@ CINIFileConfigDB::CINIFileConfigDB(const CPath& path, std::string_view section,
 }
 
 std::unique_ptr<AConfigDB> CINIFileConfigDB::openSection(std::string_view name) {
-    return std::unique_ptr<AConfigDB>(new CINIFileConfigDB(m_file, joinSections(m_section, name)));
-}
-
-void CINIFileConfigDB::deleteValue(std::string_view key, std::string_view section) {
-    change([&](IniText& text) { text.removeValue(nameInFile(section), key); });
-}
-
-void CINIFileConfigDB::deleteSection(std::string_view section) {
-    change([&](IniText& text) { text.removeSection(joinSections(m_section, section)); });
-}
-
-std::vector<std::string> CINIFileConfigDB::listKeys(std::string_view section) {
-    return read().keys(nameInFile(section));
-}
-
-std::vector<std::string> CINIFileConfigDB::listSections(std::string_view section) {
-    const std::string parent = joinSections(m_section, section);
-    const size_t prefix = parent.empty() ? 0 : parent.size() + 1;
-    NameList names;
-    for (const std::string& name : read().sections()) {
-        const bool isRoot = parent.empty() && equalsIgnoreCase(name, root);
-        if (!isRoot && name.size() > prefix && isSectionWithin(name, parent))
-            names.add(name.substr(prefix, name.find('\\', prefix) - prefix));
-    }
-    return names.take();
-}
-
-std::optional<AConfigDB::StoredValue> CINIFileConfigDB::getStored(std::string_view key,
-                                                                  std::string_view section) {
-    const IniText text = read();
-    const auto value = text.value(nameInFile(section), key);
-    if (!value)
-        return std::nullopt;
-    return StoredValue{std::string(*value)};
-}
-
-bool CINIFileConfigDB::setStored(std::string_view key, std::string_view section,
-                                 const StoredValue& value) {
-    const std::string name = nameInFile(section);
-    if (!IniText::canBeSection(name) || !IniText::canBeKey(key)) {
-        LOG(UTIL, ERROR) << "no name for a setting: [" << name << "] " << key;
-        return false;
-    }
-    return change([&](IniText& text) {
-        text.setValue(name, key,
-                      IniText::canBeValue(value.text) ? value.text : encoded(value.text));
-    });
-}
-
-std::string CINIFileConfigDB::nameInFile(std::string_view section) const {
-    const std::string name = joinSections(m_section, section);
-    return name.empty() ? std::string(root) : name;
+    return std::unique_ptr<AConfigDB>(new CINIFileConfigDB(m_file, within(name)));
 }
 
 IniText CINIFileConfigDB::read() const {
@@ -94,7 +35,7 @@ IniText CINIFileConfigDB::read() const {
     return IniText({});
 }
 
-bool CINIFileConfigDB::change(const std::function<void(IniText&)>& edit) {
+bool CINIFileConfigDB::change(const Edit& edit) {
     const host::ErrorCode error = m_file.change([&](std::string old) {
         IniText text(std::move(old));
         edit(text);

@@ -42,8 +42,8 @@ public:
     using Hosts = std::vector<std::string>;
 
     // All it remembers goes into the section `name` of the store, passwords with that protection
-    // (security/storable_secure_buffer.h). Without a GUI nobody is asked for passwords. The store and the GUI
-    // have to outlive the factory.
+    // (security/storable_secure_buffer.h). Without a GUI nobody is asked for passwords. The store
+    // and the GUI have to outlive the factory.
     CConnectionFactory(AConfigDB& configStore, const std::string& name, ProxyGUI* gui,
                        char protectionLevel);
 

@@ -48,7 +48,8 @@ protected:
         const std::string ok = std::string("HTTP/1.1 200 OK\r\n") +
                                (canReadChunks ? "Transfer-Encoding: chunked\r\n\r\n" : "\r\n");
         if (path == "good")
-            peers::send(client, ok + "function FindProxyForURL(url, host) { return 'PROXY known:1; "
+            peers::send(client, ok + "// f\xfcr alle\n"  // not UTF-8
+                                     "function FindProxyForURL(url, host) { return 'PROXY known:1; "
                                      "PROXY ' + host[0] + '; SOCKS ' + url.split(':')[0]; }");
         else if (path == "direct")
             peers::send(client, ok + "function FindProxyForURL() {}");

@@ -1,5 +1,6 @@
 #include "net/proxy_resolver.h"
 
+#include "config/settings_file.h"
 #include "host/pac.h"
 #include "host/proxy_settings.h"
 #include "log/log.h"
@@ -87,7 +88,7 @@ host::Result<std::string> ProxyResolver::evaluate(const std::string& url, const 
         auto script = fetch(m_pacUrl, m_abort);
         if (!script)
             return script;
-        m_script = *std::move(script);
+        m_script = textOfAnyEncoding(*script).value_or("");
     }
     auto answer = host::evaluatePac(*m_script, url, host, {.abort = &m_abort});
     if (answer.code() == host::Error::RequestTimedOut ||

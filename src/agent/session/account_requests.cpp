@@ -10,7 +10,6 @@
 #include "host/accounts/accounts.h"
 #include "platform/base64.h"
 #include "platform/environment.h"
-#include "platform/environment.h"
 #include "security/secure_text.h"
 #include "text/escaped_text.h"
 #include "text/utf.h"

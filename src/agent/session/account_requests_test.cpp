@@ -4,7 +4,8 @@
 #include "host/accounts/accounts.h"
 #include "host/accounts/password.h"
 #include "host/accounts/testing.h"
-#include "host/root.h"
+#include "host/files.h"
+#include "platform/base64.h"
 #include "text/strings.h"
 
 using nlohmann::json;
@@ -71,7 +72,10 @@ TEST_F(Accounts, getNewPasswords) {
     const auto rotate = [&](const char* accounts) {
         m_appliance.tell(
             {json{{"send", "thinEphemeralCertificateGet"}, {"requestId", request}}.dump()});
-        EXPECT_EQ(m_appliance.wait("thinEphemeralCertificateGot")["error"], "");
+        const json reply = m_appliance.wait("thinEphemeralCertificateGot");
+        EXPECT_EQ(reply["error"], "");
+        EXPECT_THAT(base64Decode(reply["certificate"].get<std::string>()),
+                    testing::HasSubstr("00112233445566778899aabbccddeeff"));
         m_appliance.tell({json{{"rotate", json::parse(accounts)}, {"requestId", request}}.dump()});
         return m_appliance.wait("thinAccountRotateResult");
     };
@@ -84,6 +88,7 @@ TEST_F(Accounts, getNewPasswords) {
     const std::string shadow = *host::readFile(m_machine.path() + "system/etc/shadow");
     EXPECT_TRUE(host::isPassword(u"new; secret", splitAny(shadow, ":")[1]));
     EXPECT_FALSE(host::account(".", "alice")->flags & host::LockedOut);
+    EXPECT_FALSE(m_log.contains("new; secret"));
 
     // Each certificate is for one time only: the same again gets no answer, the next does.
     m_appliance.tell({"repeat"});

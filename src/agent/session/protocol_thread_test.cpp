@@ -29,6 +29,9 @@ TEST_F(SessionThread, staysWithTheApplianceThatWorks) {
     attempt(false);  // on to the dead one
     attempt(false);
     attempt(true);
+    m_agent.isThresholdExceeded = true;
+    attempt(true);
+    attempt(false);
 }
 
 TEST_F(SessionThread, endsAtAnyMoment) {

@@ -25,7 +25,7 @@ CPath findCacheFile() {
 
 }  // namespace
 
-CPath downloadInstaller(CTCPSocket& socket, int64_t size) {
+CPath downloadInstaller(CTCPSocket& socket, int64_t size, int64_t largest) {
     const CPath path = findCacheFile();
     LOG(AUTO_UPDATER, INFO) << "downloading installer to cache location: " << path.path();
     CFile file;
@@ -45,7 +45,7 @@ CPath downloadInstaller(CTCPSocket& socket, int64_t size) {
             --size;
         }
         total += int64_t(block.size());
-        if (total > largestInstaller)
+        if (total > largest)
             throw std::runtime_error("bad filesize");
         if (!file.writeBytes(block.data(), block.size()))
             break;

@@ -119,18 +119,15 @@ public:
         m_file.removeOnDestroy(m_settings.getValue("autoupdate_cleanup", "1") != "0");
     }
 
-    bool run();
-    bool leaveToManager(const FennorVersion& version);
+    void run();
+    void leaveToManager(const FennorVersion& version);
 
 private:
-    bool runProgram();
+    void runProgram();
     void waitForProgram(pid_t program);
-    bool runPackage();
+    void runPackage();
     void installPackage(bool machineWide);
 
-    bool isFileAccepted() const {
-        return verifyInstallerSignature(m_installer.path, SignedCode(m_installer.path));
-    }
     [[noreturn]] void failToStart() const {
         throw std::runtime_error(m_installer.behavior == ExecuteBehavior::GoOn
                                      ? "error spawning update installer (2)"
@@ -147,9 +144,7 @@ private:
     CFile m_file;
 };
 
-bool Installation::leaveToManager(const FennorVersion& version) {
-    if (!isFileAccepted())
-        return false;
+void Installation::leaveToManager(const FennorVersion& version) {
     LOG(HARLEN_CLIENT, INFO) << "telling drone manager to execute the auto-update file";
     m_settings.setInt("dms_command", 2);
     m_settings.setValue("dms_auto_update_version", version.toString());
@@ -160,25 +155,25 @@ bool Installation::leaveToManager(const FennorVersion& version) {
     m_file.removeOnDestroy(false);
     m_process.updateHandedToDroneManager();
     m_process.terminateForUpgrade();
-    return true;
 }
 
-bool Installation::run() {
+void Installation::run() {
     const AwayFromHome away;
     const bool isPackage = toLower(m_file.getExtension()) == "msi";
     if (m_installer.behavior < ExecuteBehavior::EndAgent ||
         m_installer.behavior > ExecuteBehavior::GoOn)
         throw std::runtime_error(isPackage ? "MSI - unhandled executeBehavior"
                                            : "unhandled executeBehavior");
-    if (!(isPackage ? runPackage() : runProgram()))
-        return false;
+    if (isPackage)
+        runPackage();
+    else
+        runProgram();
     m_file.removeOnDestroy(false);  // it may still run, and the process may end here
     if (m_installer.behavior != ExecuteBehavior::GoOn)
         m_process.terminateForUpgrade();
-    return true;
 }
 
-bool Installation::runProgram() {
+void Installation::runProgram() {
     Arguments command = {m_installer.path};
     command.insert(command.end(), m_installer.arguments.begin(), m_installer.arguments.end());
     command.insert(command.end(), {"/U", installDir()});
@@ -187,22 +182,17 @@ bool Installation::runProgram() {
     std::error_code error;
     std::filesystem::permissions(m_installer.path, std::filesystem::perms::owner_exec,
                                  std::filesystem::perm_options::add, error);
-    bool isRefused = false;
     host::StartOptions options;
-    options.check = [&](int program) {
-        isRefused = !verifyInstallerSignature(m_installer.path, SignedCode(program));
-        return !isRefused;
+    options.check = [&](int program) {  // the file that it sees is the one that runs
+        return verifyInstallerSignature(m_installer.path, SignedCode(program));
     };
     const bool waits = m_installer.behavior == ExecuteBehavior::Wait;
     const auto program =
         waits ? host::start(command, options) : host::startDetached(command, options);
-    if (isRefused)
-        return false;
     if (!program)
         failToStart();
     if (waits)
         waitForProgram(*program);
-    return true;
 }
 
 // It is expected to end the agent, so that it ends itself means that it failed.
@@ -214,9 +204,7 @@ void Installation::waitForProgram(pid_t program) {
                              std::to_string(exitCode ? *exitCode : -1));
 }
 
-bool Installation::runPackage() {
-    if (!isFileAccepted())
-        return false;
+void Installation::runPackage() {
     const bool machineWide = isMachineWide(m_settings);
     if (const std::string product = m_settings.getValue("msi_product_code"); !product.empty())
         restoreInstalledPackage(product, m_settings.getValue("original_msi"), machineWide);
@@ -226,7 +214,6 @@ bool Installation::runPackage() {
     else if (host::installer::start(
                  msiexecCommand(m_installer, m_settings, machineWide, installationLog())))
         failToStart();
-    return true;
 }
 
 void Installation::installPackage(bool machineWide) {
@@ -260,15 +247,20 @@ bool executeUpdateFile(HarlenClientLogicInterface& logic, const FennorVersion& v
                        const Installer& installer) {
     TRACE(AUTO_UPDATER, DBG1, "CAutoUpdaterClient::executeUpdateFile");
     Installation installation(logic, installer);
+    if (!verifyInstallerSignature(installer.path, SignedCode(installer.path)))
+        return false;
 
     HarlenClientProcessInterface& process = logic.processInterface();
     logic.settings().setConnectionType(HarlenClientConnectionType::Active);
-    if (process.isDrone())
-        return installation.leaveToManager(version);
+    if (process.isDrone()) {
+        installation.leaveToManager(version);
+        return true;
+    }
     logic.settings().setOnlineHeartbeat(clocks::wallSeconds() + 1800);
     process.aboutToUpgrade(version);
     LOG(HARLEN_CLIENT, INFO) << "executing the auto-update file ourself (non-drone)";
-    return installation.run();
+    installation.run();
+    return true;
 }
 
 }  // namespace harlen

@@ -4,8 +4,10 @@
 #include <unistd.h>
 
 #include <array>
+#include <cerrno>
 #include <cstring>
 #include <string_view>
+#include <utility>
 
 #include "host/root.h"
 #include "host/session.h"
@@ -27,13 +29,11 @@ uint32_t connectedSession() {
 
 }  // namespace
 
-ConsoleWatch::ConsoleWatch()
-    : m_news(inotify_init1(IN_CLOEXEC)), m_session((watchFolders(), connectedSession())) {}
-
-// Both files are replaced as a whole. What is watched already stays so.
-void ConsoleWatch::watchFolders() {
+ConsoleWatch::ConsoleWatch() : m_news(inotify_init1(IN_CLOEXEC)) {
+    // Before the first look, or a change right after it would be missed.
     inotify_add_watch(m_news.get(), machineRoot().c_str(), IN_MOVED_TO);
     inotify_add_watch(m_news.get(), systemPath("/run/systemd/seats").c_str(), IN_MOVED_TO);
+    m_session = connectedSession();
 }
 
 uint32_t ConsoleWatch::next() {
@@ -45,13 +45,13 @@ uint32_t ConsoleWatch::next() {
     }
 }
 
-// Until the login manager or a test has written who is where.
+// Until the login manager or a test has written who is where. Both replace their files as a whole.
 void ConsoleWatch::waitForNews() {
     for (bool isThere = false; !isThere;) {
         alignas(inotify_event) std::array<char, 4096> buffer;
         const ssize_t size = read(m_news.get(), buffer.data(), buffer.size());
-        if (size <= 0)
-            pause();
+        if (size <= 0 && errno != EINTR)
+            pause();  // there will be none
         for (ssize_t at = 0; at < size;) {
             inotify_event event;
             memcpy(&event, &buffer[at], sizeof event);

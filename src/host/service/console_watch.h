@@ -15,7 +15,6 @@ public:
     uint32_t next();
 
 private:
-    void watchFolders();
     void waitForNews();
 
     Descriptor m_news;

@@ -113,6 +113,8 @@ ErrorCode changeRecord(std::string_view name,
 }
 
 ErrorCode forgetIfDeleted(std::string_view name) {
+    if (const auto record = readRecord(name); !record || !record->isDeleted)
+        return Error::None;
     return changeRecord(name, [](auto& record) -> ErrorCode {
         if (record && record->isDeleted)
             record.reset();

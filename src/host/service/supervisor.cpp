@@ -26,6 +26,14 @@ void check(ErrorCode error) {
         throw Failure{error};
 }
 
+Result<pid_t> startProcess(const std::vector<std::string>& command) {
+    try {
+        return host::start(command);
+    } catch (const std::runtime_error&) {  // damaged facts about the machine
+        return Failure{Error::DamagedStore};
+    }
+}
+
 bool isRunning(const ServiceStatus& status) {
     return status.state != ServiceState::Stopped;
 }
@@ -210,7 +218,7 @@ ErrorCode Supervisor::launch(Service& service, const std::vector<std::string>& a
     const auto record = readRecord(service.name);
     if (m_isEnding || !record)
         return m_isEnding ? ErrorCode(Error::NoSupervisor) : record.code();
-    const auto process = host::start(record->settings.command);
+    const auto process = startProcess(record->settings.command);
     if (!process) {
         note(service.name, "can't start: " + errorText(process.code()));
         return process.code();
