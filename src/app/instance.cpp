@@ -88,7 +88,10 @@ void Instance::connectSignals() {
                        signals::Delivery::AlwaysQueued);
     };
     onQueue(m_agent.eventRespawn, [] { throw Respawn(); });
-    onQueue(m_agent.state().eventValueChanged, [this] { onStateChanged(); });
+    onQueue(m_agent.state().eventChanged, [this](const auto& change) {
+        if (change.newValue == HarlenClientState::Uninstalled)
+            onUninstalled(change.newText);
+    });
 
     m_agent.sessionClient().eventLaunchWQC.connect(&m_slots, launchSupportSession);
     m_agent.eventAboutToUpgrade.connect(&m_slots, installer_about_to_upgrade);
@@ -129,14 +132,11 @@ void Instance::setEnabled(bool enabled) {
     });
 }
 
-void Instance::onStateChanged() {
-    const auto& state = m_agent.state();
-    if (state.getValue() != HarlenClientState::Uninstalled)
-        return;
+void Instance::onUninstalled(const std::string& reason) {
     if (m_isFarewellSaid)
         throw ev::ExitException(0, {});
     m_shown.eventFarewell();
-    throw Uninstall(state.getValueText(), true);
+    throw Uninstall(reason, true);
 }
 
 // On the thread of the upgrade. The process ends at once, as the new version may be waiting for it.

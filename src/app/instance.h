@@ -50,7 +50,7 @@ private:
     void loadLanguage();
     void connectSignals();
     void listen(const std::string& endpoint);
-    void onStateChanged();
+    void onUninstalled(const std::string& reason);
     void onTerminateForUpgrade();
     void launchSession(const std::string& link);
     void onFarewell();
