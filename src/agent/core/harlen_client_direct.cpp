@@ -58,7 +58,7 @@ void HarlenClientDirect::ready() {
 
     if (isRunningAsService())
         m_jobs.cleanupAfterReboot();
-    if (m_settings.externalUninstallState() == 2)
+    if (m_logic.hasTakenLeave())
         m_state.set(HarlenClientState::Uninstalled, "previously uninstalled by user");
 
     m_housekeepingTimer = m_context.createTimer();

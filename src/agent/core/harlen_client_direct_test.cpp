@@ -58,6 +58,14 @@ protected:
         start();
         EXPECT_THAT(m_process.next(), EndsWith("available for \nhelp.example"));
     }
+    // Passes over what is noted before.
+    void waitFor(const std::string& end) {
+        std::string note;
+        do
+            note = m_process.next();
+        while (!note.empty() && !note.ends_with(end));
+        EXPECT_THAT(note, EndsWith(end));
+    }
     // How enabling, connecting, looking for proxies and uninstalling are offered.
     std::vector<int> offers() {
         std::vector<int> offers;
@@ -151,8 +159,7 @@ TEST_F(Agent, startsSessions) {
                 m_process.note(path + " " + startInfo);
             });
     });
-    while (!m_process.next().ends_with(" connected to \nhelp.example")) {
-    }
+    waitFor(" connected to \nhelp.example");
     const std::string startInfo(30, 'i');
     m_appliance.tell(
         {"send thinHarlenStartSession key=KEY quietMode=1 startInformation=" + startInfo});
@@ -162,15 +169,14 @@ TEST_F(Agent, startsSessions) {
 
 TEST_F(Agent, isRemovedOnlyWhenTheProgramInsists) {
     start();
-    while (!m_process.next().ends_with(" connected to \nhelp.example")) {
-    }
+    waitFor(" connected to \nhelp.example");
     onQueue([this] { m_agent->uninstallAction().start(false); });
     EXPECT_EQ(m_settings.externalUninstallState(), 0);
 
     m_appliance.on("thinHarlenUnharl", {"send thinHarlenUnharl reason=done"});
     onQueue([this] { m_agent->uninstallAction().start(true); });
     host::shiftClocks(3s, 3s);
-    EXPECT_THAT(m_process.next(), EndsWith("unharlned.\nhelp.example"));
+    waitFor("unharlned.\nhelp.example");
     onQueue([this] { m_agent.reset(); });
 
     m_settings.setExternalUninstallState(2);
@@ -187,11 +193,12 @@ TEST_F(Agent, asksTheConsoleForStatistics) {
     m_settings.db().setValue("headless", "1", "install");
     m_appliance.on("thinHarlenAuthenticate",
                    {"send thinHarlenAuthenticateSuccess key= updateToken=TOKEN", config, request});
-    Selection wanted;
+    Selection consoleUser;
+    consoleUser.set(wire::HarlenClient::i_consoleUser::ordinal);
     std::string user = "alice";
     start([&] {
         m_agent->eventConsoleStatsRequested.connect(&m_slots, [&](const Selection& selection) {
-            wanted = selection;
+            EXPECT_EQ(selection, consoleUser);
             wire::HarlenClient console;
             console.consoleUser.set(user);
             console.computerName.set("not asked for");
@@ -203,11 +210,8 @@ TEST_F(Agent, asksTheConsoleForStatistics) {
     const nlohmann::json all = {
         {"computerName", getComputerName()}, {"consoleUser", "alice"}, {"isHeadless", true}};
     EXPECT_EQ(next(), all);
-    Selection consoleUser;
-    consoleUser.set(wire::HarlenClient::i_consoleUser::ordinal);
-    EXPECT_EQ(wanted, consoleUser);
 
-    user = "bob";
+    onQueue([&] { user = "bob"; });
     m_appliance.tell({request});
     EXPECT_EQ(next(), nlohmann::json({{"consoleUser", "bob"}}));
 

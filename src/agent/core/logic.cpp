@@ -2,8 +2,8 @@
 
 #include <algorithm>
 #include <cstdlib>
-#include <functional>
 #include <limits>
+#include <utility>
 
 #include "agent/core/guarded.h"
 #include "agent/core/product_type.h"
@@ -378,6 +378,10 @@ void HarlenClientLogic::storeConfig(const wire::HarlenClientConfig& config) {
 void HarlenClientLogic::externalRequestUnharl() {
     TRACE(HARLEN_CLIENT, DBG1, "harlen::HarlenClientLogic::externalRequestUnharl");
     m_settings.setExternalUninstallState(Removal::Requested);
+}
+
+bool HarlenClientLogic::hasTakenLeave() const {
+    return m_settings.externalUninstallState() == Removal::ServerInformed;
 }
 
 // The session tells the appliance as soon as it has logged in. If that hasn't happened by the next

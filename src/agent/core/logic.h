@@ -40,6 +40,8 @@ public:
     void checkIn();
     // Removes the agent, but tells the appliance first if it can be reached.
     void externalRequestUnharl();
+    // From then on it only waits for its removal, also after a restart.
+    bool hasTakenLeave() const;
 
     bool isConnected() const { return m_state == HarlenClientState::Connected; }
     HarlenClientProtocolThread& session() { return m_session; }

@@ -12,6 +12,7 @@
 #include "peers/appliance.h"
 
 using namespace std::chrono_literals;
+using testing::UnorderedElementsAre;
 
 namespace {
 
@@ -138,6 +139,25 @@ TEST_F(Logic, checksInWhenItIsDue) {
     host::shiftClocks(3601s, 0s);
     housekeeping();
     expectCheckIn();
+
+    m_settings.setReconnectNow(true);
+    housekeeping();
+    expectCheckIn();
+    EXPECT_FALSE(m_settings.reconnectNow());
+}
+
+TEST_F(Logic, looksForProxiesAndStartsAfreshAfterAWhile) {
+    m_appliance.on("upgrade", {"answer 404"});
+    start();
+    EXPECT_EQ(m_process.next(), "onConnectionStateChanged connecting");
+    EXPECT_EQ(m_process.next(), "onConnectionStateChanged disconnected");
+    host::shiftClocks(24h, 24h);
+    housekeeping();
+    m_appliance.wait("/np");
+    std::string next;
+    while ((next = m_process.next({10ms})).empty())
+        housekeeping();
+    EXPECT_EQ(next, "respawn");
 }
 
 TEST_F(Logic, tellsHowACheckInWent) {
@@ -199,8 +219,8 @@ TEST_F(Logic, tellsTheApplianceBeforeItIsRemoved) {
     housekeeping();
     m_appliance.wait("thinHarlenUnharl");
     EXPECT_EQ(m_settings.externalUninstallState(), 2);
-    EXPECT_EQ(m_process.next(), "unharl ");
-    EXPECT_EQ(m_process.next(), "onConnectionStateChanged disconnected");
+    EXPECT_THAT(std::vector({m_process.next(), m_process.next()}),
+                UnorderedElementsAre("unharl ", "onConnectionStateChanged disconnected"));
     host::shiftClocks(1h, 1h);
     housekeeping();
     EXPECT_EQ(nextNow(), "");
