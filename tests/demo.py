@@ -12,7 +12,7 @@ import subprocess
 import sys
 import tempfile
 import time
-from contextlib import ExitStack, contextmanager
+from contextlib import ExitStack, contextmanager, suppress
 from hashlib import sha256
 from pathlib import Path
 from queue import Empty, Queue
@@ -27,6 +27,7 @@ from words import tell  # noqa: E402
 
 PATIENCE = 60  # seconds
 SERVICE = "harlen-client"
+INTERRUPTIONS = signal.SIGINT, signal.SIGTERM, signal.SIGHUP
 
 
 class Failure(Exception):
@@ -70,11 +71,10 @@ def running(*command, **options):
             process.wait(PATIENCE)
         except subprocess.TimeoutExpired:
             pass
-        try:
-            os.killpg(process.pid, signal.SIGKILL)
-        except ProcessLookupError:
-            pass
-        process.wait()
+        finally:
+            with suppress(ProcessLookupError):
+                os.killpg(process.pid, signal.SIGKILL)
+            process.wait()
 
 
 class Appliance:
@@ -219,9 +219,15 @@ def show(machine, appliance):
         say("The service is " + machine.run("harlen-services", "status", SERVICE).strip())
 
 
+def interrupt(*_):
+    for number in INTERRUPTIONS:  # the next may not keep us from tidying up
+        signal.signal(number, signal.SIG_IGN)
+    raise KeyboardInterrupt
+
+
 def main(build):
-    signal.signal(signal.SIGTERM, signal.default_int_handler)
-    signal.signal(signal.SIGHUP, signal.default_int_handler)
+    for number in INTERRUPTIONS:
+        signal.signal(number, interrupt)
     with ExitStack() as stack:
         folder = Path(stack.enter_context(tempfile.TemporaryDirectory(prefix="harlen-demo-")))
         machine = Machine(folder, build)
