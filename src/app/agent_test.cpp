@@ -87,6 +87,15 @@ TEST_F(Agent, keepsItsKeyWhateverEndsIt) {
     EXPECT_EQ(key(), "KEY") << "started again";
 }
 
+TEST_F(Agent, stopsInTimeWhateverItWaitsFor) {
+    m_stored.setValue("authKey", "KEY");
+    m_appliance.on("/get_rdf", {});
+    ASSERT_TRUE(m_service.Start());
+    m_appliance.wait("/get_rdf");
+    EXPECT_EQ(host::controlService("agent", host::ServiceControl::Stop), 0u);
+    expectEnd(7s);
+}
+
 TEST_F(Agent, startsSessionsFromLinksIfTheSiteAllowsIt) {
     const TestInstallers installers(m_machine);
     const std::string client = installers.make("client.run"), startInfo(30, 'i');
