@@ -105,12 +105,12 @@ void AccountRequests::discover(const std::string& jobId) {
     uint32_t count = 0;
     const auto report = [&](MachineLocalUserInfo&& user) {
         ++count;
-        answer([this, jobId, user = std::move(user)] {
+        const clocks::Seconds passwordSet =
+            user.passwordAge ? clocks::wallSeconds() - user.passwordAge : 0;
+        answer([this, jobId, passwordSet, user = std::move(user)] {
             LOG(HARLEN_CLIENT, DBG3)
                 << "harlen::DiscoveryLocalAccountEvent::handle - Processing user: " << user.name
                 << " SID: " << user.userId;
-            const clocks::Seconds passwordSet =
-                user.passwordAge ? clocks::wallSeconds() - user.passwordAge : 0;
             m_session.accounts.sendDiscoveryAccount(jobId, user.name, user.userId, user.comment,
                                                     !(user.flags & host::Disabled), user.lastLogon,
                                                     passwordSet);

@@ -41,7 +41,7 @@ TEST_F(Accounts, areToldOneByOne) {
         EXPECT_EQ(account["sid"], "S-1-22-1-" + std::to_string(1000 + i));
         EXPECT_EQ(account["isEnabled"], i != 7);
         EXPECT_EQ(account["lastLogon"], 0);
-        EXPECT_EQ(account["passwordSet"], 19000 * 86400);
+        EXPECT_NEAR(account["passwordSet"].get<int>(), 19000 * 86400, 1);
     }
     const json result = m_appliance.wait("thinAccountDiscoveryResult");
     EXPECT_EQ(result["count"], 250);
