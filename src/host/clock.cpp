@@ -1,6 +1,5 @@
 #include "host/clock.h"
 
-#include <atomic>
 #include <ctime>
 
 namespace host {
@@ -9,29 +8,28 @@ using std::chrono::microseconds;
 
 namespace {
 
-std::atomic<microseconds> wallShift{microseconds(0)};
-std::atomic<microseconds> monotonicShift{microseconds(0)};
-
 microseconds read(clockid_t clock) {
     timespec now{};
     clock_gettime(clock, &now);
     return std::chrono::seconds(now.tv_sec) + microseconds(now.tv_nsec / 1000);
 }
 
-void add(std::atomic<microseconds>& shift, microseconds amount) {
-    microseconds old = shift;
-    while (!shift.compare_exchange_weak(old, old + amount)) {
-    }
-}
-
 }  // namespace
 
+namespace detail {
+ClockShift clockShift;
+// Only a program that can shift its clocks has the other one, of shift_clocks.cpp.
+[[gnu::weak]] bool clocksCanShift() {
+    return false;
+}
+}  // namespace detail
+
 microseconds wallTime() {
-    return read(CLOCK_REALTIME) + wallShift.load();
+    return read(CLOCK_REALTIME) + detail::clockShift.wall.load();
 }
 
 microseconds monotonicTime() {
-    return read(CLOCK_BOOTTIME) + monotonicShift.load();
+    return read(CLOCK_BOOTTIME) + detail::clockShift.monotonic.load();
 }
 
 int utcOffset(std::chrono::seconds at) {
@@ -40,11 +38,6 @@ int utcOffset(std::chrono::seconds at) {
     const time_t time = at.count();
     tm local{};
     return localtime_r(&time, &local) ? static_cast<int>(local.tm_gmtoff) : 0;
-}
-
-void shiftClocks(microseconds wall, microseconds monotonic) {
-    add(wallShift, wall);
-    add(monotonicShift, monotonic);
 }
 
 }  // namespace host

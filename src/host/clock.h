@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <chrono>
 
 // The system's clocks, for `log` and `runtime`; everybody else asks runtime/clocks.h.
@@ -11,8 +12,16 @@ std::chrono::microseconds monotonicTime();  // since the machine started, sleep 
 // Seconds that local time is east of UTC at the time `at`.
 int utcOffset(std::chrono::seconds at);
 
-// For tests: moves both clocks on by these amounts. It wakes nobody, but a
-// host::Wait with a limit looks at them every 250 ms of real time.
+// For tests: moves both clocks on by these amounts. It wakes nobody, but in a program that calls it
+// somewhere, a host::Wait with a limit looks at them every 250 ms of real time.
 void shiftClocks(std::chrono::microseconds wall, std::chrono::microseconds monotonic);
+
+namespace detail {
+struct ClockShift {
+    std::atomic<std::chrono::microseconds> wall{}, monotonic{};
+};
+extern ClockShift clockShift;
+bool clocksCanShift();
+}  // namespace detail
 
 }  // namespace host

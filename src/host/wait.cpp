@@ -16,14 +16,15 @@ ErrorCode Waiting::over() const {
     return rest().limit == milliseconds(0) ? Error::TimedOut : Error::None;
 }
 
-// Nobody is woken when a flag is set or a test shifts the clocks. Who waits for neither may sleep
-// on.
+// Nobody is woken when a flag is set or a test shifts the clocks. Who waits for neither sleeps on,
+// but for a look at the clock after the machine has slept, too.
 milliseconds Waiting::slice() const {
-    constexpr milliseconds noticing(250), longest(std::chrono::hours(1));
     const milliseconds left = rest().limit;
-    if (left < milliseconds(0))
-        return m_wait.abort ? noticing : longest;
-    return std::min(left, noticing);
+    const bool hasLimit = left >= milliseconds(0);
+    const milliseconds most = m_wait.abort || (hasLimit && detail::clocksCanShift())
+                                  ? milliseconds(250)
+                                  : std::chrono::minutes(1);
+    return hasLimit ? std::min(left, most) : most;
 }
 
 Wait Waiting::rest() const {
