@@ -125,17 +125,15 @@ FormInput initialInput(const FormFieldDef& field) {
         case FormDisplayType::Text:
         case FormDisplayType::MultilineText:
         case FormDisplayType::Integer:
-            return {.text = field.defaultValue, .chosen = {}};
+            return {.text = field.defaultValue};
         case FormDisplayType::Checkbox:
-            return {.text = {},
-                    .chosen = field.defaultValue == "1" ? std::set<size_t>{0} : std::set<size_t>{}};
+            return {.chosen = findOptions({{field.label, "1"}}, {field.defaultValue})};
         case FormDisplayType::Select: {
             const auto found = findOptions(field.selectableValues, {field.defaultValue});
-            return {.text = {}, .chosen = found.empty() ? found : std::set{*found.rbegin()}};
+            return {.chosen = found.empty() ? found : std::set{*found.rbegin()}};
         }
         case FormDisplayType::MultiSelect:
-            return {.text = {},
-                    .chosen =
+            return {.chosen =
                         findOptions(field.selectableValues, escapedTextToSet(field.defaultValue))};
         default:
             return {};

@@ -9,8 +9,8 @@
 // What stands in the widget of a field: a text that was typed, or the options that are chosen, by
 // their position. A check box is one option, and a button that was pressed is one, too.
 struct FormInput {
-    std::string text;
-    std::set<size_t> chosen;
+    std::string text = {};
+    std::set<size_t> chosen = {};
 
     bool operator==(const FormInput&) const = default;
 };

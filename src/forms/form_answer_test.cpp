@@ -17,11 +17,11 @@ FormFieldDef fieldOf(Definition definition) {
 }
 
 FormInput typed(std::string text) {
-    return {.text = std::move(text), .chosen = {}};
+    return {.text = std::move(text)};
 }
 
 FormInput choose(std::set<size_t> options) {
-    return {.text = {}, .chosen = std::move(options)};
+    return {.chosen = std::move(options)};
 }
 
 const Definition select = {{"dt", "6"}, {"svl", "Alpha;Beta;Gamma;"}, {"svv", "a;b=c\\\\d;a;"}};
