@@ -6,6 +6,8 @@
 
 namespace ipc {
 
+using std::chrono::milliseconds;
+
 std::string pipeName(std::string_view endpoint) {
     std::string name(endpoint);
     std::replace_if(
@@ -14,18 +16,22 @@ std::string pipeName(std::string_view endpoint) {
 }
 
 std::unique_ptr<MessageStream> connect(std::string_view endpoint) {
-    constexpr host::ErrorCode busy = 231;
-    constexpr int interval = 25;
     const std::string name = pipeName(endpoint);
-    for (int attempts = 2000 / interval; attempts > 0; --attempts) {
+    std::unique_ptr<MessageStream> stream;
+    const host::Wait wait{std::chrono::seconds(2), &AThread::current().stopFlag()};
+    host::waitUntil(wait, [&](milliseconds slice) {
         auto pipe = host::Pipe::connect(name);
         if (pipe)
-            return std::make_unique<MessageStreamWithCloseSignaling>(*std::move(pipe));
-        if (pipe.code() != busy)
+            stream = std::make_unique<MessageStream>(*std::move(pipe));
+        else if (pipe.code() != host::Error::Busy)
             throw ClientOpenException(pipe.code());
-        interruptibleSleep(std::chrono::milliseconds(interval));
-    }
-    throw ClientBusyException();
+        else
+            interruptibleSleep(std::min(slice, milliseconds(25)));
+        return stream != nullptr;
+    });
+    if (!stream)
+        throw ClientBusyException();
+    return stream;
 }
 
 }  // namespace ipc

@@ -25,7 +25,7 @@ public:
     explicit ClientOpenException(host::ErrorCode code)
         : ClientException("Failed to open named pipe. " + std::to_string(code)), m_code(code) {}
 
-    host::ErrorCode code() const { return m_code; }  // 2: nobody listens, 5: not allowed
+    host::ErrorCode code() const { return m_code; }  // NotFound: nobody listens, or NotAllowed
 
 private:
     host::ErrorCode m_code;

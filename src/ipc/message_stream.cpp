@@ -5,42 +5,23 @@
 #include <utility>
 
 #include "log/log.h"
-#include "runtime/thread.h"
 
 namespace ipc {
 
-using std::chrono::milliseconds;
+using host::Error;
 
 namespace {
 
 constexpr size_t headerSize = 4;
 // What a peer may make this process hold.
-constexpr int32_t maxLength = 64 << 20;
+constexpr size_t maxLength = 8 << 20;
 
-// The last byte of a message tells what it is.
-constexpr std::string_view inBand = "I";
-constexpr std::string_view outOfBand = "O";
+// The last byte of what is sent.
+constexpr char inBand = 'I';
+constexpr char outOfBand = 'O';
 
-constexpr std::string_view closeForReadSignal = "CFR";
-constexpr std::string_view closeForWriteSignal = "CFW";
-
-constexpr host::ErrorCode brokenPipe = 109;
-constexpr host::ErrorCode cancelled = 1223;
-constexpr host::ErrorCode timedOut = 1460;
-
-unsigned char* header(std::string& frame) {
-    return reinterpret_cast<unsigned char*>(frame.data());
-}
-
-// Ends early when the calling thread is asked to stop.
-host::Wait waitFor(int timeout) {
-    return {milliseconds(std::max(timeout, 0)), &AThread::current().stopFlag()};
-}
-
-[[noreturn]] void throwFailure(host::ErrorCode code) {
-    throw StreamError(code == cancelled ? "the thread is cancelled"
-                                        : "error on stream " + std::to_string(code));
-}
+constexpr std::string_view closeForReadNews = "CFR";
+constexpr std::string_view closeForWriteNews = "CFW";
 
 }  // namespace
 
@@ -52,30 +33,50 @@ MessageStream::~MessageStream() {
                            << " bytes of data to send";
 }
 
-bool MessageStream::readMessage(std::string& message, int timeout) {
+std::optional<std::string> MessageStream::readMessage(host::Wait wait) {
     if (m_closedForRead)
         throw StreamError("closed for read");
-    const host::Waiting waiting(waitFor(timeout));
-    while (!takeMessage(message)) {
+    const host::Waiting waiting(wait);
+    while (!hasMessage()) {
         if (!receive(waiting.rest()))
-            return false;
+            return {};
     }
-    return true;
+    if (nextLength() > maxLength)
+        throw StreamError("message too long");
+
+    std::string message = m_received.substr(headerSize, nextLength());
+    m_received.erase(0, headerSize + message.size());
+    if (m_received.capacity() > m_buffer.size())  // after the one long message among short ones
+        m_received.shrink_to_fit();
+
+    if (message.empty())
+        throw StreamError("MessageStreamWithCloseSignaling -- missing xband marker");
+    const char marker = message.back();
+    message.pop_back();
+    if (marker == outOfBand) {
+        obey(message);
+        return {};
+    }
+    if (marker != inBand)
+        throw StreamError(std::string("MessageStreamWithCloseSignaling -- unhandled marker '") +
+                          marker + "'");
+    if (m_closedForReceive) {
+        LOG(UTIL, DBG1) << "discarding ipc message because this stream has been closed for "
+                           "receive [ "
+                        << message.size() << " bytes]";
+        return {};
+    }
+    return message;
 }
 
-bool MessageStream::takeMessage(std::string& message) {
-    if (m_received.size() < headerSize)
-        return false;
-    const int32_t length = std::max(boost::endian::load_little_s32(header(m_received)), 0);
-    if (length > maxLength)
-        throw StreamError("message too long");
-    const size_t end = headerSize + length;
-    if (m_received.size() < end)
-        return false;
-    message.assign(m_received, headerSize, length);
-    m_received.erase(0, end);
-    m_received.shrink_to_fit();  // it may have been the one long message among short ones
-    return true;
+bool MessageStream::hasMessage() const {
+    return m_received.size() >= headerSize &&
+           (nextLength() > maxLength || m_received.size() - headerSize >= nextLength());
+}
+
+size_t MessageStream::nextLength() const {
+    const auto* header = reinterpret_cast<const unsigned char*>(m_received.data());
+    return std::max(boost::endian::load_little_s32(header), 0);
 }
 
 // False when nothing came in time.
@@ -85,47 +86,86 @@ bool MessageStream::receive(host::Wait wait) {
         m_received.append(m_buffer.data(), *count);
         return true;
     }
-    if (count.code() == timedOut)
+    if (count.code() == Error::TimedOut || count.code() == Error::Cancelled)
         return false;
     if (m_closedForRead)
         throw StreamError("closed for read");
-    if (count.code() == brokenPipe)
-        throw StreamEnd("EOF", false);
-    throwFailure(count.code());
+    if (count.code() == Error::Disconnected)
+        throw StreamEnd("EOF");
+    throw StreamError("error on stream " + std::to_string(count.code()));
 }
 
-bool MessageStream::writeMessage(std::string_view message, int timeout) {
-    return writeFrame(message, {}, waitFor(timeout));
+// No bytes fit into no buffer, so it returns as soon as there are some.
+void MessageStream::waitForData() {
+    static_cast<void>(m_pipe.read({}, {}));
 }
 
-bool MessageStream::writeFrame(std::string_view message, std::string_view end, host::Wait wait) {
-    if (wait.abort && *wait.abort)
-        throwFailure(cancelled);
+void MessageStream::obey(std::string_view news) {
+    if (news == closeForReadNews) {
+        closeForWrite();
+    } else if (news == closeForWriteNews) {
+        m_closedForReceive = true;
+        throw StreamEnd("in-band finished");
+    } else {
+        LOG(UTIL, WARNING) << "ignoring unknown out of band ipc message [" << news.substr(0, 100)
+                           << "]";
+    }
+}
+
+bool MessageStream::writeMessage(std::string_view message, host::Wait wait) {
     if (m_closedForWrite)
-        throw StreamError("the pipe has been closed");
-    const size_t length = message.size() + end.size();
-    if (length > size_t(maxLength))
+        throw StreamError("MessageStreamWithCloseSignaling -- has been closed for write");
+    return writeFrame(message, inBand, wait);
+}
+
+bool MessageStream::writeFrame(std::string_view message, char marker, host::Wait wait) {
+    if (wait.abort && *wait.abort)
+        return false;
+    const size_t length = message.size() + sizeof marker;
+    if (length > maxLength)
         throw StreamError("message too long");
 
     std::string frame;
     frame.reserve(headerSize + length);
     frame.resize(headerSize);
-    boost::endian::store_little_s32(header(frame), int32_t(length));
-    frame.append(message).append(end);
+    boost::endian::store_little_s32(reinterpret_cast<unsigned char*>(frame.data()),
+                                    int32_t(length));
+    frame.append(message) += marker;
 
     const host::ErrorCode error = m_pipe.write(frame, wait);
-    if (error == brokenPipe) {
-        m_closedForWrite = true;
+    if (error == Error::Disconnected)
         throw StreamError("the pipe has been closed");
-    }
-    if (error && error != timedOut)
-        throwFailure(error);
+    if (error && error != Error::TimedOut && error != Error::Cancelled)
+        throw StreamError("error on stream " + std::to_string(error));
     return !error;
+}
+
+void MessageStream::closeForRead() {
+    if (m_closedForReceive || m_peerKnows)
+        return;
+    m_peerKnows = tell(closeForReadNews, "read", "receive");
+    m_closedForRead = true;
+}
+
+void MessageStream::closeForWrite() {
+    if (!m_closedForWrite.exchange(true))
+        tell(closeForWriteNews, "write", "send");
+}
+
+bool MessageStream::tell(std::string_view news, std::string_view side,
+                         std::string_view purpose) try {
+    if (writeFrame(news, outOfBand, {std::chrono::seconds(3)}))
+        return true;
+    LOG(UTIL, WARNING) << "timeout sending close-for-" << side;
+    return false;
+} catch (const std::exception& error) {
+    LOG(UTIL, WARNING) << "ignoring exception while closing ipc server stream for " << purpose
+                       << " -- " << error.what();
+    return false;
 }
 
 void MessageStream::close() {
     m_closedForRead = true;
-    m_closedForWrite = true;
     m_pipe.close();
 }
 
@@ -134,76 +174,6 @@ PeerIdentity MessageStream::peerIdentity() {
     if (!m_identity)
         m_identity = computePeerIdentity(m_pipe);
     return *m_identity;
-}
-
-bool MessageStreamWithCloseSignaling::readMessage(std::string& message, int timeout) {
-    if (m_closedForRead)
-        throw std::runtime_error("MessageStreamWithCloseSignaling -- has been closed for read");
-    if (!MessageStream::readMessage(message, timeout))
-        return false;
-    if (message.empty())
-        throw std::runtime_error("MessageStreamWithCloseSignaling -- missing xband marker");
-
-    const char marker = message.back();
-    message.pop_back();
-    if (marker == outOfBand[0]) {
-        obey(message);
-        return false;
-    }
-    if (marker != inBand[0])
-        throw std::runtime_error(
-            std::string("MessageStreamWithCloseSignaling -- unhandled marker '") + marker + "'");
-    if (m_closedForReceive) {
-        LOG(UTIL, DBG1) << "discarding ipc message because this stream has been closed for "
-                           "receive [ "
-                        << message.size() << " bytes]";
-        return false;
-    }
-    return true;
-}
-
-void MessageStreamWithCloseSignaling::obey(std::string_view signal) {
-    if (signal == closeForReadSignal) {
-        closeForWrite();
-    } else if (signal == closeForWriteSignal) {
-        m_closedForReceive = true;
-        throw StreamEnd("in-band finished", true);
-    } else {
-        LOG(UTIL, WARNING) << "ignoring unknown out of band ipc message [" << signal.substr(0, 100)
-                           << "]";
-    }
-}
-
-bool MessageStreamWithCloseSignaling::writeMessage(std::string_view message, int timeout) {
-    if (m_closedForWrite)
-        throw std::runtime_error("MessageStreamWithCloseSignaling -- has been closed for write");
-    return writeFrame(message, inBand, waitFor(timeout));
-}
-
-void MessageStreamWithCloseSignaling::closeForRead() {
-    if (m_closedForReceive || m_closedForRead)
-        return;
-    if (signal(closeForReadSignal, "read", "receive"))
-        m_closedForRead = true;
-    MessageStream::closeForRead();
-}
-
-void MessageStreamWithCloseSignaling::closeForWrite() {
-    if (!m_closedForWrite.exchange(true))
-        signal(closeForWriteSignal, "write", "send");
-}
-
-// Also from a thread that has been asked to stop.
-bool MessageStreamWithCloseSignaling::signal(std::string_view text, std::string_view side,
-                                             std::string_view purpose) try {
-    if (writeFrame(text, outOfBand, {std::chrono::seconds(3)}))
-        return true;
-    LOG(UTIL, WARNING) << "timeout sending close-for-" << side;
-    return false;
-} catch (const std::exception& error) {
-    LOG(UTIL, WARNING) << "ignoring exception while closing ipc server stream for " << purpose
-                       << " -- " << error.what();
-    return false;
 }
 
 }  // namespace ipc

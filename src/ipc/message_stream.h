@@ -13,63 +13,64 @@
 
 namespace ipc {
 
-// The stream has failed or is closed, or the calling thread has been asked to stop.
+// The stream has failed or is closed.
 class StreamError : public std::runtime_error {
     using std::runtime_error::runtime_error;
 };
 
-// The peer sends no more messages.
-class StreamEnd : public std::runtime_error {
-public:
-    StreamEnd(const std::string& text, bool moreMayCome)
-        : std::runtime_error(text), m_moreMayCome(moreMayCome) {}
-
-    // The peer has only said so and the connection stands: go on reading, as this side may still
-    // be told to stop sending.
-    bool moreMayCome() const { return m_moreMayCome; }
-
-private:
-    bool m_moreMayCome;
+// The peer sends no more messages. It may still take some.
+class StreamEnd : public StreamError {
+    using StreamError::StreamError;
 };
 
-// Whole messages over a local connection. On the wire each is its length, four bytes with the
-// lowest first, and its bytes.
+// Whole messages over a local connection, and beside them the news that one side stops sending or
+// reading. This is what the agent's processes speak.
 //
-// One thread reads, any thread writes. Time-outs are milliseconds; 0 and less mean a look without
-// waiting. A thread that is asked to stop leaves a call within 250 ms.
+// On the wire a message is its length, four bytes with the lowest first, and its bytes, the last of
+// which tells news from messages.
+//
+// One thread reads, any thread writes.
 class MessageStream {
 public:
     explicit MessageStream(host::Pipe pipe);
-    virtual ~MessageStream();
+    ~MessageStream();
     MessageStream(const MessageStream&) = delete;
     MessageStream& operator=(const MessageStream&) = delete;
 
-    // False when there was no whole message in time; the next call goes on where this one stopped.
-    virtual bool readMessage(std::string& message, int timeout);
+    // Nothing when the wait is over, or when there was only news. The next call goes on where this
+    // one stopped.
+    std::optional<std::string> readMessage(host::Wait wait);
+    // Whether the next call finds one without asking the system.
+    bool hasMessage() const;
+    // Returns when there is something to receive or the stream has ended. It takes nothing, so it
+    // may wait on one thread while another reads.
+    void waitForData();
 
     // True when the message is on its way; it arrives also when the peer takes it later than the
-    // time allows. False when an earlier one is still on its way and this one wasn't sent.
-    virtual bool writeMessage(std::string_view message, int timeout);
+    // wait allows. False when an earlier one is still on its way and this one wasn't sent.
+    bool writeMessage(std::string_view message, host::Wait wait);
 
-    virtual void closeForRead() { m_closedForRead = true; }
-    virtual void closeForWrite() { m_closedForWrite = true; }
+    // These tell the peer and never throw. It answers the first by sending no more.
+    void closeForRead();
+    void closeForWrite();
     // Ends the connection, also for threads that wait in a call.
     void close();
 
     // Found out once and the same from then on. Throws PeerIdentityError.
     PeerIdentity peerIdentity();
 
-protected:
-    // The message with `end` behind it.
-    bool writeFrame(std::string_view message, std::string_view end, host::Wait wait);
-
 private:
-    bool takeMessage(std::string& message);
+    size_t nextLength() const;
     bool receive(host::Wait wait);
+    void obey(std::string_view news);
+    bool writeFrame(std::string_view message, char marker, host::Wait wait);
+    bool tell(std::string_view news, std::string_view side, std::string_view purpose);
 
     host::Pipe m_pipe;
     std::atomic<bool> m_closedForRead = false;
-    std::atomic<bool> m_closedForWrite = false;
+    std::atomic<bool> m_peerKnows = false;         // of that
+    std::atomic<bool> m_closedForWrite = false;    // except for news
+    std::atomic<bool> m_closedForReceive = false;  // the peer sends no more
 
     // Only for the thread that reads.
     std::array<char, 16384> m_buffer;
@@ -77,29 +78,6 @@ private:
 
     std::mutex m_identityMutex;
     std::optional<PeerIdentity> m_identity;
-};
-
-// Messages, and beside them the news that one side stops sending or reading. A byte at the end of
-// each message on the wire tells which of both it is. This is what the agent's processes speak.
-class MessageStreamWithCloseSignaling : public MessageStream {
-public:
-    using MessageStream::MessageStream;
-
-    // Throws StreamEnd "in-band finished" when the peer stops sending.
-    bool readMessage(std::string& message, int timeout) override;
-    bool writeMessage(std::string_view message, int timeout) override;
-
-    // These tell the peer and never throw. It answers the first by sending no more.
-    void closeForRead() override;
-    void closeForWrite() override;
-
-private:
-    void obey(std::string_view signal);
-    bool signal(std::string_view text, std::string_view side, std::string_view purpose);
-
-    std::atomic<bool> m_closedForWrite = false;    // except for signals
-    std::atomic<bool> m_closedForReceive = false;  // the peer sends no more
-    std::atomic<bool> m_closedForRead = false;     // and the peer knows
 };
 
 }  // namespace ipc

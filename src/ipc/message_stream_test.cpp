@@ -12,12 +12,10 @@
 
 #include "host/testing.h"
 
+using namespace std::chrono_literals;
 using namespace std::string_literals;
-using ipc::MessageStreamWithCloseSignaling;
 
 namespace {
-
-constexpr int longEnough = 60'000;
 
 // A client that knows nothing of this program but the bytes on the wire.
 class BareClient {
@@ -47,39 +45,32 @@ private:
 
 class MessageStream : public testing::Test {
 protected:
-    MessageStream()
-        : m_listener(*host::PipeListener::open("agent", {})),
-          m_client(m_machine.path() + "run/agent"),
-          m_stream(std::make_unique<MessageStreamWithCloseSignaling>(accept())) {}
-
-    host::Pipe accept() { return *m_listener.accept({std::chrono::milliseconds(-1)}); }
-
     // What comes of reading: a message, "nothing", or the text of the exception.
-    std::string read(int timeout = longEnough) {
+    std::string read(host::Wait wait = {}) {
         try {
-            std::string message;
-            return m_stream->readMessage(message, timeout) ? message : "nothing";
+            return m_stream->readMessage(wait).value_or("nothing");
         } catch (const std::exception& error) {
             return error.what();
         }
     }
 
     host::TestHost m_machine;
-    host::PipeListener m_listener;
-    BareClient m_client;
-    std::unique_ptr<MessageStreamWithCloseSignaling> m_stream;
+    host::PipeListener m_listener = *host::PipeListener::open("agent", {});
+    BareClient m_client{m_machine.path() + "run/agent"};
+    std::unique_ptr<ipc::MessageStream> m_stream =
+        std::make_unique<ipc::MessageStream>(*m_listener.accept({}));
 };
 
 TEST_F(MessageStream, goesOnWhereTheLastReadStopped) {
     for (const char byte : "\4\0\0\0abc"s) {
         m_client.send({&byte, 1});
-        EXPECT_EQ(read(0), "nothing");
+        EXPECT_EQ(read({0ms}), "nothing");
     }
     m_client.send("I\1\0\0\0I\3\0\0\0deI\2\0\0\0f"s);
     EXPECT_EQ(read(), "abc");
     EXPECT_EQ(read(), "");
     EXPECT_EQ(read(), "de");
-    EXPECT_EQ(read(0), "nothing");
+    EXPECT_EQ(read({0ms}), "nothing");
     m_client.leave();
     EXPECT_EQ(read(), "EOF");
 }
@@ -88,7 +79,7 @@ TEST_F(MessageStream, stopsSendingWhenThePeerStopsReading) {
     m_client.send("\4\0\0\0CFRO"s);
     EXPECT_EQ(read(), "nothing");
     EXPECT_EQ(m_client.receive(8), "\4\0\0\0CFWO"s);
-    EXPECT_THROW(m_stream->writeMessage("more", 0), std::runtime_error);
+    EXPECT_THROW(m_stream->writeMessage("more", {0ms}), std::runtime_error);
 
     m_stream->closeForWrite();  // has nothing left to say
     m_stream->closeForRead();
@@ -99,14 +90,8 @@ TEST_F(MessageStream, stopsSendingWhenThePeerStopsReading) {
 
 TEST_F(MessageStream, tellsOnceThatThePeerStopsSending) {
     m_client.send("\4\0\0\0CFWO\5\0\0\0lateI\3\0\0\0??O\4\0\0\0CFRO"s);
-    std::string message;
-    try {
-        m_stream->readMessage(message, longEnough);
-        ADD_FAILURE() << "got " << message;
-    } catch (const ipc::StreamEnd& end) {
-        EXPECT_TRUE(end.moreMayCome());
-    }
-    EXPECT_TRUE(m_stream->writeMessage("answer", 0));
+    EXPECT_THROW(m_stream->readMessage({}), ipc::StreamEnd);
+    EXPECT_TRUE(m_stream->writeMessage("answer", {0ms}));
     for (int i = 0; i < 3; ++i)
         EXPECT_EQ(read(), "nothing");
     EXPECT_EQ(m_client.receive(19), "\7\0\0\0answerI\4\0\0\0CFWO"s);
@@ -125,15 +110,30 @@ TEST_F(MessageStream, refusesWhatIsNoMessage) {
         m_client.send(test.bytes);
         EXPECT_EQ(read(), test.error);
     }
-    EXPECT_THROW(m_stream->writeMessage(std::string(64 << 20, 'x'), 0), ipc::StreamError);
-    EXPECT_TRUE(m_stream->writeMessage("still fine", 0));
+    EXPECT_THROW(m_stream->writeMessage(std::string(8 << 20, 'x'), {0ms}), ipc::StreamError);
+    EXPECT_TRUE(m_stream->writeMessage("still fine", {0ms}));
+}
+
+TEST_F(MessageStream, waitingForDataLeavesItToTheReader) {
+    std::thread waiter([this] { m_stream->waitForData(); });
+    m_client.send("\2\0\0\0aI\2\0\0\0bI"s);
+    waiter.join();
+    EXPECT_FALSE(m_stream->hasMessage());
+    EXPECT_EQ(read({0ms}), "a");
+    EXPECT_TRUE(m_stream->hasMessage());
+    EXPECT_EQ(read({0ms}), "b");
+    EXPECT_FALSE(m_stream->hasMessage());
+
+    std::thread nextWaiter([this] { m_stream->waitForData(); });
+    m_stream->close();
+    nextWaiter.join();
 }
 
 TEST_F(MessageStream, closingEndsAReadAtOnce) {
     std::thread closer([this] { m_stream->close(); });
     EXPECT_EQ(read(), "closed for read");
     closer.join();
-    EXPECT_THROW(m_stream->writeMessage("more", 0), ipc::StreamError);
+    EXPECT_THROW(m_stream->writeMessage("more", {0ms}), ipc::StreamError);
     EXPECT_EQ(m_client.receive(1), "");
 }
 
@@ -143,7 +143,7 @@ TEST_F(MessageStream, framesStayWholeWhoeverWrites) {
     std::vector<std::thread> threads;
     for (char c = 'a'; c < 'd'; ++c)
         threads.emplace_back([this, text = std::string(size, c)] {
-            EXPECT_THROW(while (true) m_stream->writeMessage(text, 0), std::runtime_error);
+            EXPECT_THROW(while (true) m_stream->writeMessage(text, {0ms}), std::runtime_error);
         });
     threads.emplace_back([this] { EXPECT_EQ(read(), "nothing"); });
 

@@ -1,5 +1,4 @@
 #include "ipc/server.h"
-#include "host/clock.h"
 
 #include <gtest/gtest.h>
 #include <sys/stat.h>
@@ -13,17 +12,16 @@
 #include <thread>
 #include <vector>
 
+#include "host/clock.h"
 #include "host/test_process.h"
 #include "host/testing.h"
 #include "host/user.h"
 #include "ipc/client.h"
-#include "runtime/testing.h"
+#include "runtime/event_queue.h"
 
 using namespace std::chrono_literals;
 
 namespace {
-
-constexpr int longEnough = 60'000;
 
 // Has the endpoint in another process.
 void serve(const std::function<void()>& ready) {
@@ -35,32 +33,29 @@ void serve(const std::function<void()>& ready) {
 
 TEST(Server, handsOverWhoeverConnects) {
     host::TestHost machine;
-    TestContext context;
     ipc::Server server;
     EXPECT_THROW(ipc::connect("agent"), ipc::ClientOpenException);
 
     int clients = 0;
-    std::promise<std::unique_ptr<ipc::MessageDeliveryStream>> second;
+    std::promise<std::unique_ptr<ipc::MessageStream>> third;
     server.listen(R"(harl\ipc:1)", FilePerms::ownerOnly(),
-                  [&](std::unique_ptr<ipc::MessageDeliveryStream> stream) {
+                  [&](std::unique_ptr<ipc::MessageStream> stream) {
                       if (++clients == 1)
                           throw std::runtime_error("not this one");
-                      second.set_value(std::move(stream));
-                  },
-                  &context);
-    EXPECT_EQ(server.name(), R"(harl\ipc:1)");
+                      if (clients == 2)
+                          throw ev::ExitException(0, "nor this one");
+                      third.set_value(std::move(stream));
+                  });
     EXPECT_THROW(server.listen("other", {}, {}), std::runtime_error);
 
-    std::string message;
-    EXPECT_THROW(ipc::connect("harl-ipc-1")->readMessage(message, longEnough), ipc::StreamEnd);
+    for (const char* name : {"harl-ipc-1", R"(harl\ipc-1)"})
+        EXPECT_THROW(ipc::connect(name)->readMessage({}), ipc::StreamEnd);
     const auto client = ipc::connect("harl:ipc-1");
-    const auto stream = second.get_future().get();
+    const auto stream = third.get_future().get();
 
     server.close();
-    EXPECT_EQ(server.name(), "");
-    EXPECT_TRUE(stream->write("still there", 0));
-    EXPECT_TRUE(client->readMessage(message, longEnough));
-    EXPECT_EQ(message, "still there");
+    EXPECT_TRUE(stream->writeMessage("still there", {}));
+    EXPECT_EQ(client->readMessage({}), "still there");
     server.listen("other", {}, [](std::unique_ptr<ipc::MessageStream>) {});
 }
 
@@ -96,9 +91,8 @@ TEST(Client, noticesAtOnceThatTheServerIsKilled) {
     host::TestProcess server(serve);
     const auto stream = ipc::connect("agent");
     std::thread killer([&] { server.kill(); });
-    std::string message;
-    EXPECT_THROW(stream->readMessage(message, longEnough), ipc::StreamEnd);
-    EXPECT_THROW(stream->writeMessage("more", 0), ipc::StreamError);
+    EXPECT_THROW(stream->readMessage({}), ipc::StreamEnd);
+    EXPECT_THROW(stream->writeMessage("more", {}), ipc::StreamError);
     killer.join();
 }
 

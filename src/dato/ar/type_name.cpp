@@ -5,7 +5,8 @@
 #include <boost/core/demangle.hpp>
 
 std::string cppTypeName(const std::type_info& type) {
-    static const std::string stringName = boost::core::demangle(typeid(std::string).name());
+    static const auto& stringName =
+        *new std::string(boost::core::demangle(typeid(std::string).name()));
 
     std::string name = boost::core::demangle(type.name());
     boost::algorithm::replace_all(name, stringName, "std::string");

@@ -144,6 +144,13 @@ template unsigned Unarchiver::readNumber(const std::type_info&);
 template int64_t Unarchiver::readNumber(const std::type_info&);
 template uint64_t Unarchiver::readNumber(const std::type_info&);
 
+uint64_t Unarchiver::readCount() {
+    const auto count = readNumber<uint64_t>();
+    if (count > m_mostItems)
+        throw UnarchiveError(*this, "more than " + std::to_string(m_mostItems) + " items");
+    return count;
+}
+
 bool Unarchiver::readPresence(const std::type_info& type) {
     bool present;
     if (!tryReadNumber(present))

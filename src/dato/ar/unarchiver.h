@@ -2,6 +2,7 @@
 
 #include <concepts>
 #include <cstdint>
+#include <limits>
 #include <stdexcept>
 #include <string>
 #include <string_view>
@@ -44,6 +45,11 @@ public:
     bool isHidden() const { return m_isHidden; }
     std::string_view rest() const { return std::string_view(m_input).substr(m_position); }
 
+    // Lists and maps that claim more are refused. An item may take a hundred times the memory of
+    // its text.
+    static constexpr uint64_t anyNumber = std::numeric_limits<uint64_t>::max();
+    void limitItems(uint64_t most) { m_mostItems = most; }
+
     // Up to the first delimiter without a backslash before it, which is consumed too. False, with
     // nothing consumed, when there is none.
     bool readDelimited(std::string& text, char delimiter);
@@ -57,6 +63,8 @@ public:
     // `type` is named in the error. Exists for bool and numbers of 8, 32 and 64 bits.
     template <std::integral T>
     T readNumber(const std::type_info& type = typeid(T));
+    // How many items of a list or map follow.
+    uint64_t readCount();
     // Whether a std::optional of `type` holds a value.
     bool readPresence(const std::type_info& type);
 
@@ -70,6 +78,7 @@ private:
     std::string m_prefix;
     bool m_textMode = true;
     bool m_isHidden = false;
+    uint64_t m_mostItems = anyNumber;
 };
 
 inline Unarchiver& operator>>(Unarchiver& in, std::string& text) {

@@ -62,6 +62,26 @@ Unarchiver& operator>>(Unarchiver& in, DistinctType<T, Tag>& wrapped) {
     return in >> wrapped.value;
 }
 
+// A value that no log line may show, such as a password: Secret<std::string>. It travels like the
+// bare value.
+struct SecretTag;
+template <class T>
+using Secret = DistinctType<T, SecretTag>;
+
+// Whether a type can hold secrets. For objects their attributes say so, see mo/record.h.
+template <class T>
+inline constexpr bool isSecret = false;
+template <class T>
+inline constexpr bool isSecret<Secret<T>> = true;
+template <class T>
+inline constexpr bool isSecret<std::optional<T>> = isSecret<T>;
+template <class T>
+inline constexpr bool isSecret<std::vector<T>> = isSecret<T>;
+template <class A, class B>
+inline constexpr bool isSecret<std::pair<A, B>> = isSecret<A> || isSecret<B>;
+template <class K, class V>
+inline constexpr bool isSecret<std::map<K, V>> = isSecret<std::pair<K, V>>;
+
 template <class A, class B>
 Archiver& operator<<(Archiver& out, const std::pair<A, B>& pair) {
     out.writePunctuation('(');
@@ -110,7 +130,7 @@ Archiver& writeItems(Archiver& out, const Items& items) {
 template <class Item, class Add>
 Unarchiver& readItems(Unarchiver& in, Add add) {
     in.skipPunctuation();
-    for (uint64_t count = in.readNumber<uint64_t>(); count > 0; --count) {
+    for (uint64_t count = in.readCount(); count > 0; --count) {
         Item item;
         in >> item;
         add(std::move(item));

@@ -2,8 +2,6 @@
 
 #include <atomic>
 
-#include "log/log.h"
-
 namespace dato::io {
 
 int Message::nextNumber() {
@@ -25,13 +23,8 @@ std::unique_ptr<Message> fromText(const std::string& text) try {
     return nullptr;  // its text may quote what the log mustn't show
 }
 
-bool isSecret(std::string_view bindOrText) {
-    return bindOrText.find("gotProxyCredentials") != bindOrText.npos ||
-           bindOrText.find("cb-submitAccessKey") != bindOrText.npos;
-}
-
-std::string forLog(const std::string& text) {
-    return isSecret(text) ? "withheld, " + std::to_string(text.size()) + " bytes" : text;
+std::string forLog(const std::string& text, bool isSecret) {
+    return isSecret ? "withheld, " + std::to_string(text.size()) + " bytes" : text;
 }
 
 }  // namespace dato::io

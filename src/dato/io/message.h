@@ -28,7 +28,9 @@ public:
     DATO_ATTRIBUTE(actor, 2, 1, Actor);
     DATO_ATTRIBUTE(responseForMsgSeq, 3, 2, int, .initial = -1);  // only in answers
 
+    // These don't travel.
     int64_t receivedAt = 0;  // clocks::monotonicMicroseconds(), only on the server
+    bool isSecret = false;   // its text stays out of the log
 
 private:
     static int nextNumber();
@@ -39,9 +41,7 @@ std::string toText(const Message& message);
 // Null for anything but a message of a registered class.
 std::unique_ptr<Message> fromText(const std::string& text);
 
-// Whether the arguments of this bind, or of a message that names it, hold a password or key.
-bool isSecret(std::string_view bindOrText);
-// The text as log lines show it.
-std::string forLog(const std::string& text);
+// The text of a message as log lines show it.
+std::string forLog(const std::string& text, bool isSecret);
 
 }  // namespace dato::io

@@ -1,42 +1,31 @@
 #include "dato/io/transport_client_ipc.h"
 
-#include <algorithm>
 #include <stdexcept>
 #include <utility>
 
 #include "host/user.h"
-#include "host/wait.h"
 #include "ipc/client.h"
 #include "log/log.h"
 
 using dato::io::Message;
 
-// Tells the reading thread which answer is wanted.
-class TransportClientIPC::AwaitedAnswer {
-public:
-    AwaitedAnswer(TransportClientIPC& transport, int number) : m_transport(transport) {
-        const std::lock_guard lock(m_transport.m_mutex);
-        m_transport.m_awaited = number;
-        m_transport.m_isOver = !m_transport.m_isConnected;
-    }
-    ~AwaitedAnswer() {
-        const std::lock_guard lock(m_transport.m_mutex);
-        m_transport.m_awaited.reset();
-        m_transport.m_answer.reset();
-    }
-
-private:
-    TransportClientIPC& m_transport;
-};
-
 TransportClientIPC::TransportClientIPC(ev::ContextInterface& context)
-    : m_delegator(context.createCallDelegator()),
-      m_forward(*m_delegator,
-                [this](std::unique_ptr<Message> message) { eventMessageReceived.emit(*message); }) {
+    : m_delegator(context.createCallDelegator()), m_forward(*m_delegator, [this](Received message) {
+          if (message)
+              eventMessageReceived.emit(*message);
+          else
+              eventDisconnected.emit();
+      }) {}
+
+TransportClientIPC::~TransportClientIPC() {
+    const std::lock_guard turn(m_turn);
+    m_isConnected = false;
+    if (m_stream)
+        m_stream->close();
 }
 
 void TransportClientIPC::connect(const std::string& endpoint) {
-    const std::lock_guard sending(m_sending);
+    const std::lock_guard turn(m_turn);
     if (m_isConnected)
         throw std::runtime_error("stream is already connected to server [" + endpoint + "]");
 
@@ -45,76 +34,108 @@ void TransportClientIPC::connect(const std::string& endpoint) {
     if (server != host::userId(0) && server != host::userId(geteuid()))
         throw std::runtime_error("server is not trusted [" + endpoint + "]");
 
-    m_stream = std::make_unique<ipc::MessageDeliveryStream>(std::move(stream));
+    m_reader.wait();  // of the last connection, which has ended
+    m_stream = std::move(stream);
     m_isConnected = true;
-    m_stream->eventReceived.connect(&m_slots, [this](const auto& text) { onReceived(text); });
-    m_stream->eventReceiveEnd.connect(&m_slots, [this] { onEnd(); });
-    m_stream->eventReceiveEnd.connect(
-        &m_slots, [this] { eventDisconnected.emit(); }, *m_delegator);
-    m_stream->ready();
+    try {
+        m_reader.start("ipc-mdstr:", [this] { readBetweenRequests(); });
+    } catch (const std::exception&) {
+        m_isConnected = false;
+        throw;
+    }
 }
 
-std::unique_ptr<Message> TransportClientIPC::sendMessage(const Message& message, int timeout) {
-    const host::Waiting time({std::chrono::milliseconds(std::max(timeout, 0))});
-    const std::string text = toText(message);
-    LOG(DATO, DBG3) << "TransportClientIPC -- sending [" << dato::io::forLog(text) << "]";
-
-    const auto sending = host::lockWithin(m_sending, time);
-    if (!sending)
-        return nullptr;
-    if (!m_stream)
-        throw std::runtime_error("not connected");
-
-    const AwaitedAnswer awaited(*this, *message.msgSeq);
-    if (!m_stream->write(text, int(time.rest().limit.count())))
+std::unique_ptr<Message> TransportClientIPC::sendMessage(const Message& message, host::Wait wait) {
+    const host::Waiting waiting(wait);
+    const auto turn = host::lockWithin(m_turn, waiting);
+    if (!turn || !write(message, waiting.rest()))
         return nullptr;
 
-    std::unique_lock lock(m_mutex);
-    host::waitFor(m_changed, lock, time, [this] { return m_isOver; });
-    if (!m_isConnected)
-        throw ipc::StreamError("broken pipe");
-    return std::move(m_answer);
+    Received answer;
+    do
+        answer = read(waiting.rest(), &message);
+    while (!answer && !waiting.over());
+    readRest();
+    return answer;
 }
 
 void TransportClientIPC::postMessage(const Message& message) {
-    const std::string text = toText(message);
-    LOG(DATO, DBG3) << "TransportClientIPC -- sending [" << dato::io::forLog(text) << "]";
-
-    const std::lock_guard sending(m_sending);
-    if (!m_stream)
-        throw std::runtime_error("not connected");
-    if (!m_stream->write(text, 15'000))
+    const host::Waiting waiting({std::chrono::seconds(15)});
+    const auto turn = host::lockWithin(m_turn, waiting);
+    if (!turn || !write(message, waiting.rest()))
         throw std::runtime_error("timed out sending message to server");
 }
 
-void TransportClientIPC::onReceived(const std::string& text) {
-    LOG(DATO, DBG3) << "TransportClientIPC -- received [" << dato::io::forLog(text) << "]";
-    auto message = dato::io::fromText(text);
-    if (!message)
-        throw std::runtime_error("failed to unarchive message from server");
-    if (!message->responseForMsgSeq.isSet()) {
-        m_forward(std::move(message));
-        return;
+bool TransportClientIPC::write(const Message& message, host::Wait wait) {
+    if (!m_stream)
+        throw std::runtime_error("not connected");
+    const std::string text = toText(message);
+    LOG(DATO, DBG3) << "TransportClientIPC -- sending [" << dato::io::forLog(text, message.isSecret)
+                    << "]";
+    try {
+        return m_stream->writeMessage(text, wait);
+    } catch (const std::exception&) {
+        end();
+        throw;
     }
-
-    {
-        const std::lock_guard lock(m_mutex);
-        if (m_awaited != *message->responseForMsgSeq) {
-            LOG(DATO, DBG3) << "TransportClientIPC -- discarding response message that is no "
-                               "longer being waited on";
-            return;
-        }
-        m_answer = std::move(message);
-        m_isOver = true;
-    }
-    m_changed.notify_one();
 }
 
-void TransportClientIPC::onEnd() {
-    {
-        const std::lock_guard lock(m_mutex);
-        m_isConnected = false;
-        m_isOver = true;
+// Gives back only the answer to the request and forwards what else comes.
+TransportClientIPC::Received TransportClientIPC::read(host::Wait wait, const Message* request) {
+    std::optional<std::string> text;
+    try {
+        text = m_stream->readMessage(wait);
+    } catch (const std::exception& error) {
+        LOG(UTIL, DBG1) << "MessageDeliveryStream -- end of stream -- " << error.what();
+        end();
+        throw ipc::StreamError("broken pipe");
     }
-    m_changed.notify_one();
+    if (!text)
+        return nullptr;
+
+    Received message = dato::io::fromText(*text);
+    const bool isAnswer = message && message->responseForMsgSeq.isSet();
+    const bool isAwaited = isAnswer && request && *message->responseForMsgSeq == *request->msgSeq;
+    // Nobody knows any more whether the answer to an earlier request is a secret.
+    const bool isSecret = !message || (isAwaited ? request->isSecret : isAnswer);
+    LOG(DATO, DBG3) << "TransportClientIPC -- received [" << dato::io::forLog(*text, isSecret)
+                    << "]";
+    if (isAwaited)
+        return message;
+    if (!message)
+        LOG(DATO, ERROR) << "TransportClientIPC -- failed to unarchive message from server";
+    else if (isAnswer)
+        LOG(DATO, DBG3) << "TransportClientIPC -- discarding response message that is no longer "
+                           "being waited on";
+    else
+        m_forward(std::move(message));
+    return nullptr;
+}
+
+// Nothing wakes the reading thread for what has been received already.
+void TransportClientIPC::readRest() {
+    while (m_stream->hasMessage())
+        read({std::chrono::milliseconds(0)}, nullptr);
+}
+
+void TransportClientIPC::end() {
+    if (!m_isConnected.exchange(false))
+        return;
+    m_stream->close();
+    m_forward(nullptr);
+}
+
+void TransportClientIPC::readBetweenRequests() try {
+    constexpr std::chrono::milliseconds rest(5);
+    while (m_isConnected) {
+        m_stream->waitForData();
+        if (const std::unique_lock turn{m_turn, std::try_to_lock}) {
+            read({std::chrono::milliseconds(0)}, nullptr);
+            readRest();
+            continue;
+        }
+        // It was for who waits for an answer. More requests often follow, so don't wake for each.
+        interruptibleSleep(rest);
+    }
+} catch (const ipc::StreamError&) {  // and everybody has been told
 }

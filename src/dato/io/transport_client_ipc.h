@@ -1,17 +1,16 @@
 #pragma once
 
 #include <atomic>
-#include <condition_variable>
 #include <memory>
 #include <mutex>
-#include <optional>
 #include <string>
 
 #include "dato/io/message.h"
-#include "ipc/message_delivery_stream.h"
+#include "ipc/message_stream.h"
 #include "runtime/call_delegate.h"
 #include "runtime/context.h"
 #include "runtime/signals.h"
+#include "runtime/thread.h"
 
 // A process's connection to the service, for messages.
 //
@@ -19,11 +18,13 @@
 //     transport.connect(endpoint);
 //     dato::rp::Client client(transport);
 //
-// Its signals come on the context's thread. Any thread may send; an answer goes straight to the
-// thread that waits for it, so the context's own thread may wait too.
+// Its signals come on the context's thread. Any thread may send. Who waits for an answer reads the
+// connection itself, so the context's own thread may wait too; at other times a thread does that
+// sleeps until something comes.
 class TransportClientIPC {
 public:
     explicit TransportClientIPC(ev::ContextInterface& context);
+    ~TransportClientIPC();
 
     // Only to a server that runs as the system or as the present user: it will be told passwords.
     // Throws std::runtime_error. After the connection has ended it may be called again.
@@ -31,7 +32,8 @@ public:
 
     // Waits for the answer; null when none comes in time. Requests of several threads take turns.
     // Throws std::runtime_error without a connection and ipc::StreamError when it breaks.
-    std::unique_ptr<dato::io::Message> sendMessage(const dato::io::Message& message, int timeout);
+    std::unique_ptr<dato::io::Message> sendMessage(const dato::io::Message& message,
+                                                   host::Wait wait);
     // Throws likewise, and when the server takes no message for 15 seconds.
     void postMessage(const dato::io::Message& message);
 
@@ -40,23 +42,21 @@ public:
     signals::signal<> eventDisconnected;
 
 private:
-    class AwaitedAnswer;
+    using Received = std::unique_ptr<dato::io::Message>;
 
-    void onReceived(const std::string& text);
-    void onEnd();
+    // All these are for who has the turn.
+    bool write(const dato::io::Message& message, host::Wait wait);
+    Received read(host::Wait wait, const dato::io::Message* request);
+    void readRest();
+    void end();
+
+    void readBetweenRequests();
 
     const std::unique_ptr<CallDelegator> m_delegator;
+    CallDelegate<void(Received)> m_forward;  // null: the connection has ended
 
-    std::timed_mutex m_sending;  // held for a whole request
-    std::unique_ptr<ipc::MessageDeliveryStream> m_stream;
-
-    std::mutex m_mutex;
-    std::condition_variable m_changed;
+    std::timed_mutex m_turn;  // to use the connection
+    std::unique_ptr<ipc::MessageStream> m_stream;
     std::atomic<bool> m_isConnected = false;
-    std::optional<int> m_awaited;  // number of the request that waits for its answer
-    std::unique_ptr<dato::io::Message> m_answer;
-    bool m_isOver = false;  // it is there, or won't come
-
-    CallDelegate<void(std::unique_ptr<dato::io::Message>)> m_forward;
-    signals::has_slots m_slots;
+    CThread m_reader;
 };

@@ -1,18 +1,160 @@
 #include "dato/io/transport_server_ipc.h"
 
+#include <algorithm>
 #include <atomic>
+#include <condition_variable>
+#include <deque>
 #include <stdexcept>
 #include <utility>
+#include <vector>
 
 #include "log/log.h"
 #include "runtime/clocks.h"
+#include "runtime/thread.h"
 
 using dato::io::Message;
+
+namespace {
+
+// How many bytes may wait in either direction.
+constexpr size_t maxWaiting = 1 << 20;
+// What a message takes in memory beside its text.
+constexpr size_t sizeOfMessage = 1024;
+
+}  // namespace
+
+// One client with the thread that reads what it sends, and another while it is slow to take what it
+// is sent.
+class TransportServerIPC::Client {
+public:
+    Client(TransportServerIPC& server, int number, std::unique_ptr<ipc::MessageStream> accepted)
+        : stream(std::move(accepted)), m_server(server), m_number(number) {
+        m_reader.start("ipc-mdstr:", [this] { read(); });
+    }
+    ~Client() {
+        m_reader.requestStop();
+        stream->close();
+    }
+
+    // Never waits.
+    void send(std::string text);
+    // The context has come to one of its messages.
+    void isHandled(size_t cost);
+
+    const std::unique_ptr<ipc::MessageStream> stream;
+    std::atomic<bool> hasEnded = false;
+
+private:
+    void read();
+    void forward(const std::string& text);
+    void writeUnsent();
+    [[noreturn]] void giveUp();
+
+    TransportServerIPC& m_server;
+    const int m_number;
+
+    std::mutex m_mutex;
+    size_t m_unhandled = 0;  // bytes
+    std::condition_variable_any m_handled;
+    std::deque<std::string> m_unsent;
+    size_t m_unsentSize = 0;
+
+    CThread m_writer;
+    CThread m_reader;
+};
+
+void TransportServerIPC::Client::read() {
+    try {
+        while (true) {
+            if (const auto text = stream->readMessage({}))
+                forward(*text);
+        }
+    } catch (const std::exception& error) {
+        LOG(UTIL, DBG1) << "MessageDeliveryStream -- end of stream -- " << error.what();
+    }
+    if (AThread::current().isStopRequested())  // the server goes, not the client
+        return;
+    hasEnded = true;
+    m_server.eventClientDisconnected.emit(m_number);
+    m_server.m_delegator->defer([&server = m_server] { server.removeEnded(); });
+}
+
+// On the client's own thread, so that the time of arrival is true also when the context is busy.
+void TransportServerIPC::Client::forward(const std::string& text) {
+    auto message = dato::io::fromText(text);
+    LOG(DATO, DBG3) << "TransportServerIPC -- received ["
+                    << dato::io::forLog(text, !message || m_server.isSecret(*message)) << "]";
+    if (!message) {
+        LOG(DATO, ERROR) << "TransportServerIPC::addStream::<lambda_1>::operator () -- failed to "
+                            "unarchive message from address "
+                         << m_number;
+        return;
+    }
+    message->actor.value().clientId.set(m_number);
+    message->receivedAt = clocks::monotonicMicroseconds();
+
+    const size_t cost = text.size() + sizeOfMessage;
+    std::unique_lock lock(m_mutex);
+    m_unhandled += cost;
+    lock.unlock();
+    m_server.m_forward(std::move(message), cost);
+    lock.lock();
+    if (m_unhandled > maxWaiting)
+        AThread::waitFor(m_handled, lock, {{}}, [this] { return m_unhandled <= maxWaiting; });
+}
+
+void TransportServerIPC::Client::isHandled(size_t cost) {
+    const std::lock_guard lock(m_mutex);
+    m_unhandled -= cost;
+    m_handled.notify_one();
+}
+
+void TransportServerIPC::Client::send(std::string text) {
+    const std::lock_guard lock(m_mutex);
+    if (m_unsent.empty() && stream->writeMessage(text, {std::chrono::milliseconds(0)}))
+        return;
+    if (m_unsentSize > maxWaiting)
+        giveUp();
+    m_unsentSize += text.size();
+    m_unsent.push_back(std::move(text));
+    if (m_unsent.size() > 1)
+        return;
+    m_writer.wait();  // it has sent what there was and is about to end
+    m_writer.start("ipc-writer", [this] { writeUnsent(); });
+}
+
+void TransportServerIPC::Client::writeUnsent() {
+    std::unique_lock lock(m_mutex);
+    while (!m_unsent.empty()) {
+        const std::string& text = m_unsent.front();
+        lock.unlock();
+        if (!stream->writeMessage(text, {std::chrono::seconds(15)}))
+            giveUp();
+        lock.lock();
+        m_unsentSize -= text.size();
+        m_unsent.pop_front();
+    }
+}
+
+void TransportServerIPC::Client::giveUp() {
+    stream->close();
+    throw std::runtime_error("timed out while sending message to address: " +
+                             std::to_string(m_number));
+}
 
 TransportServerIPC::TransportServerIPC(ev::ContextInterface& context)
     : m_context(context),
       m_delegator(context.createCallDelegator()),
-      m_forward(*m_delegator, [this](std::unique_ptr<Message> message) { handle(*message); }) {}
+      m_forward(*m_delegator,
+                [this](std::unique_ptr<Message> message, size_t cost) { handle(*message, cost); }) {
+}
+
+TransportServerIPC::~TransportServerIPC() {
+    m_server.close();
+    decltype(m_clients) clients;  // their threads end while all that they use is there
+    const std::lock_guard lock(m_mutex);
+    clients.swap(m_clients);
+}
 
 void TransportServerIPC::listen(const std::string& endpoint, const FilePerms& perms) {
     m_server.listen(endpoint, perms, [this](std::unique_ptr<ipc::MessageStream> stream) {
@@ -20,55 +162,46 @@ void TransportServerIPC::listen(const std::string& endpoint, const FilePerms& pe
     });
 }
 
-void TransportServerIPC::addStream(std::unique_ptr<ipc::MessageStream> accepted) {
+void TransportServerIPC::addStream(std::unique_ptr<ipc::MessageStream> stream) {
     try {
-        eventVerifyStream.emit(accepted.get());
+        eventVerifyStream.emit(stream.get());
     } catch (const std::exception& error) {
         LOG(DATO, DBG3) << "TransportServerIPC -- exception while verifying stream -- "
                         << error.what();
         return;
-    }
-
-    static std::atomic<int> lastNumber = 0;
-    const int number = ++lastNumber;
-    const std::string address = std::to_string(number);
-    const auto stream = std::make_shared<ipc::MessageDeliveryStream>(std::move(accepted));
-
-    stream->eventReceived.connect(
-        &m_slots, [this, number](const std::string& text) { onReceived(number, text); });
-    stream->eventReceiveEnd.connect(&m_slots,
-                                    [this, number] { eventClientDisconnected.emit(number); });
-    stream->eventReceiveEnd.connect(
-        &m_slots, [this, address] { remove(address); }, *m_delegator);
-
-    const std::lock_guard lock(m_mutex);
-    m_clients.emplace(address, stream);
-    stream->ready();
-}
-
-// On the client's own thread, so that the time of arrival is true also when the context is busy.
-void TransportServerIPC::onReceived(int client, const std::string& text) {
-    LOG(DATO, DBG3) << "TransportServerIPC -- received [" << dato::io::forLog(text) << "]";
-    auto message = dato::io::fromText(text);
-    if (!message) {
-        LOG(DATO, ERROR) << "TransportServerIPC::addStream::<lambda_1>::operator () -- failed to "
-                            "unarchive message from address "
-                         << client;
+    } catch (...) {
+        LOG(DATO, DBG3) << "TransportServerIPC -- unknown exception while verifying stream";
         return;
     }
-    message->actor.value().clientId.set(client);
-    message->receivedAt = clocks::monotonicMicroseconds();
-    m_forward(std::move(message));
-}
 
-void TransportServerIPC::remove(const std::string& address) {
-    Stream ended;  // destroyed without the lock
+    removeEnded();  // the context may be busy
+    const std::string user = stream->peerIdentity().uid;
     const std::lock_guard lock(m_mutex);
-    if (auto client = m_clients.extract(address))
-        ended = std::move(client.mapped());
+    const auto isHis = [&](const auto& client) {
+        return client.second->stream->peerIdentity().uid == user;
+    };
+    if (std::ranges::count_if(m_clients, isHis) >= maxClientsPerUser) {
+        LOG(DATO, ERROR) << "TransportServerIPC -- too many connections of user " << user;
+        return;
+    }
+    static std::atomic<int> lastNumber = 0;
+    const int number = ++lastNumber;
+    m_clients.emplace(std::to_string(number),
+                      std::make_shared<Client>(*this, number, std::move(stream)));
 }
 
-void TransportServerIPC::handle(const Message& message) {
+void TransportServerIPC::removeEnded() {
+    std::vector<std::shared_ptr<Client>> ended;  // destroyed without the lock
+    const std::lock_guard lock(m_mutex);
+    std::erase_if(m_clients, [&](const auto& client) {
+        const bool hasEnded = client.second->hasEnded;
+        if (hasEnded)
+            ended.push_back(client.second);
+        return hasEnded;
+    });
+}
+
+void TransportServerIPC::handle(const Message& message, size_t cost) {
     const std::string address = std::to_string(*message.actor->clientId);
     try {
         answer(address, message);
@@ -84,6 +217,8 @@ void TransportServerIPC::handle(const Message& message) {
             << "TransportServerIPC -- unknown exception while handling received message";
         closeClient(address);
     }
+    if (const auto client = find(address))
+        client->isHandled(cost);
 }
 
 void TransportServerIPC::answer(const std::string& address, const Message& message) {
@@ -95,26 +230,27 @@ void TransportServerIPC::answer(const std::string& address, const Message& messa
 }
 
 void TransportServerIPC::sendMessage(const std::string& address, const Message& message) {
-    const std::string text = toText(message);
-    LOG(DATO, DBG3) << "TransportServerIPC -- sending [" << dato::io::forLog(text) << "]";
-    const Stream stream = find(address);
-    if (!stream)
+    std::string text = toText(message);
+    LOG(DATO, DBG3) << "TransportServerIPC -- sending [" << dato::io::forLog(text, message.isSecret)
+                    << "]";
+    const auto client = find(address);
+    if (!client)
         throw std::runtime_error("could not find a client with address: " + address);
-    if (!stream->write(text, 15'000))
-        throw std::runtime_error("timed out while sending message to address: " + address);
+    client->send(std::move(text));
 }
 
 ipc::PeerIdentity TransportServerIPC::peerIdentity(const std::string& address) const {
-    const Stream stream = find(address);
-    return stream ? stream->peerIdentity() : ipc::PeerIdentity();
+    const auto client = find(address);
+    return client ? client->stream->peerIdentity() : ipc::PeerIdentity();
 }
 
 void TransportServerIPC::closeClient(const std::string& address) {
-    if (const Stream stream = find(address))
-        stream->close();
+    if (const auto client = find(address))
+        client->stream->close();
 }
 
-TransportServerIPC::Stream TransportServerIPC::find(const std::string& address) const {
+std::shared_ptr<TransportServerIPC::Client> TransportServerIPC::find(
+    const std::string& address) const {
     const std::lock_guard lock(m_mutex);
     const auto client = m_clients.find(address);
     return client == m_clients.end() ? nullptr : client->second;

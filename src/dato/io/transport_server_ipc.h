@@ -1,12 +1,13 @@
 #pragma once
 
+#include <functional>
 #include <map>
 #include <memory>
 #include <mutex>
 #include <string>
 
 #include "dato/io/message.h"
-#include "ipc/message_delivery_stream.h"
+#include "ipc/message_stream.h"
 #include "ipc/server.h"
 #include "platform/file_perms.h"
 #include "runtime/call_delegate.h"
@@ -17,8 +18,13 @@
 //
 // Clients are numbered as they come, and no number comes twice. A client's address is its number
 // as text.
+//
+// Any local user may connect. One who opens too many connections, sends faster than he is served or
+// doesn't take what he is sent harms only himself.
 class TransportServerIPC {
 public:
+    static constexpr int maxClientsPerUser = 32;
+
     struct Received {
         const std::string& address;
         const dato::io::Message& message;            // its actor's clientId is the client's number
@@ -26,11 +32,13 @@ public:
     };
 
     explicit TransportServerIPC(ev::ContextInterface& context);
+    ~TransportServerIPC();
 
     // Connect the signals before. Throws as ipc::Server::listen().
     void listen(const std::string& endpoint, const FilePerms& perms);
 
-    // Throws std::runtime_error when the client is gone or takes no message for 15 seconds.
+    // Doesn't wait. Throws std::runtime_error when the client is gone, also when that is because it
+    // has taken nothing for 15 seconds.
     void sendMessage(const std::string& address, const dato::io::Message& message);
 
     // The process 0 when there is no such client.
@@ -46,23 +54,25 @@ public:
     // With its number, on any thread.
     signals::signal<int> eventClientDisconnected;
 
+    // Who handles the messages sets this before listen(): whether one that arrives may hold secrets
+    // and so stays out of the log. On any thread.
+    std::function<bool(const dato::io::Message&)> isSecret = [](auto&) { return false; };
+
 private:
-    using Stream = std::shared_ptr<ipc::MessageDeliveryStream>;
+    class Client;
 
     void addStream(std::unique_ptr<ipc::MessageStream> stream);
-    void onReceived(int client, const std::string& text);
-    void remove(const std::string& address);
-    void handle(const dato::io::Message& message);
+    void removeEnded();
+    void handle(const dato::io::Message& message, size_t cost);
     void answer(const std::string& address, const dato::io::Message& message);
-    Stream find(const std::string& address) const;
+    std::shared_ptr<Client> find(const std::string& address) const;
 
     ev::ContextInterface& m_context;
     const std::unique_ptr<CallDelegator> m_delegator;
 
     mutable std::mutex m_mutex;
-    std::map<std::string, Stream, std::less<>> m_clients;
+    std::map<std::string, std::shared_ptr<Client>> m_clients;
 
-    CallDelegate<void(std::unique_ptr<dato::io::Message>)> m_forward;
-    signals::has_slots m_slots;
+    CallDelegate<void(std::unique_ptr<dato::io::Message>, size_t)> m_forward;
     ipc::Server m_server;
 };

@@ -3,6 +3,10 @@
 #include <sys/stat.h>
 
 #include <atomic>
+#include <filesystem>
+#include <fstream>
+#include <future>
+#include <thread>
 
 #include "dato/io/transport_client_ipc.h"
 #include "dato/io/transport_server_ipc.h"
@@ -12,10 +16,10 @@
 #include "log/config.h"
 #include "runtime/testing.h"
 
+using namespace std::chrono_literals;
+
 namespace dato::io {
 namespace {
-
-constexpr int longEnough = 60'000;
 
 class TransportTest : public testing::Test {
 protected:
@@ -52,14 +56,14 @@ TEST_F(TransportTest, theServerSaysWhoTheSenderIs) {
         Message message;
         message.actor.value().clientId.set(-7);
         message.actor.value().username.set("Ada");
-        const auto answer = client.sendMessage(message, longEnough);
+        const auto answer = client.sendMessage(message, {});
         ASSERT_TRUE(answer);
         EXPECT_EQ(*answer->actor->username, "Ada");
         EXPECT_GT(*answer->actor->clientId, previous);
         previous = *answer->actor->clientId;
         EXPECT_EQ(m_server.peerIdentity(std::to_string(previous)).pid, getpid());
         EXPECT_THROW(client.connect("agent"), std::runtime_error);
-        EXPECT_TRUE(client.sendMessage(message, longEnough));
+        EXPECT_TRUE(client.sendMessage(message, {}));
     }
     EXPECT_EQ(m_server.peerIdentity("0").pid, 0);
     EXPECT_THROW(m_server.sendMessage("0", Message()), std::runtime_error);
@@ -72,11 +76,9 @@ TEST_F(TransportTest, garbageDoesNoHarm) {
     for (const std::string& garbage :
          {std::string(), std::string(1, '\0'), std::string("|L"), std::string("|Lx::Y|4711|a=b|\t"),
           std::string("|B\xff\xff"), good.substr(0, good.size() / 2), std::string(100'000, '|')})
-        EXPECT_TRUE(stream->writeMessage(garbage, longEnough));
-    EXPECT_TRUE(stream->writeMessage(good, longEnough));
-    std::string answer;
-    EXPECT_TRUE(stream->readMessage(answer, longEnough));
-    EXPECT_TRUE(fromText(answer));
+        EXPECT_TRUE(stream->writeMessage(garbage, {}));
+    EXPECT_TRUE(stream->writeMessage(good, {}));
+    EXPECT_TRUE(fromText(stream->readMessage({}).value()));
 }
 
 TEST_F(TransportTest, aFailingSlotCostsOnlyThatClient) {
@@ -90,43 +92,147 @@ TEST_F(TransportTest, aFailingSlotCostsOnlyThatClient) {
     bad.connect("agent");
     Message message;
     message.actor.value().username.set("bad");
-    EXPECT_THROW(bad.sendMessage(message, longEnough), ipc::StreamError);
-    EXPECT_TRUE(good.sendMessage(Message(), longEnough));
+    EXPECT_THROW(bad.sendMessage(message, {}), ipc::StreamError);
+    EXPECT_TRUE(good.sendMessage(Message(), {}));
     bad.connect("agent");
-    EXPECT_TRUE(bad.sendMessage(Message(), longEnough));
+    EXPECT_TRUE(bad.sendMessage(Message(), {}));
 }
 
 TEST_F(TransportTest, clientsCanBeTurnedAway) {
-    std::atomic<bool> isOpen = false;
+    std::atomic<int> clients = 0;
     m_server.eventVerifyStream.connect(&m_slots, [&](ipc::MessageStream* stream) {
-        if (stream->peerIdentity().pid == getpid() && !isOpen)
-            throw std::runtime_error("not now");
+        EXPECT_EQ(stream->peerIdentity().pid, getpid());
+        if (++clients == 1)
+            throw std::runtime_error("not this one");
+        if (clients == 2)
+            throw ev::ExitException(0, "nor this one");
     });
     serve(answerTo);
-    TransportClientIPC early(m_context), late(m_context);
-    early.connect("agent");
-    EXPECT_THROW(early.sendMessage(Message(), longEnough), ipc::StreamError);
-    isOpen = true;
-    late.connect("agent");
-    EXPECT_TRUE(late.sendMessage(Message(), longEnough));
+    TransportClientIPC client(m_context);
+    for (int i = 0; i < 2; ++i) {
+        client.connect("agent");
+        EXPECT_THROW(client.sendMessage(Message(), {}), ipc::StreamError);
+    }
+    client.connect("agent");
+    EXPECT_TRUE(client.sendMessage(Message(), {}));
 }
 
-TEST_F(TransportTest, secretsStayOutOfTheLog) {
+// What any local user may do to the service.
+class UnfairClient : public TransportTest {
+protected:
+    // The context serves nobody until it may go on.
+    void keepBusy() {
+        m_context.enqueue([this] { m_mayGoOn.get_future().get(); });
+    }
+
+    std::promise<void> m_mayGoOn;
+    const std::string m_longMessage = [] {
+        Message message;
+        message.actor.value().context.set(std::string(100'000, 'x'));
+        return toText(message);
+    }();
+};
+
+TEST_F(UnfairClient, hasOnlySoManyConnections) {
+    serve(answerTo);
+    keepBusy();
+    std::vector<std::unique_ptr<ipc::MessageStream>> streams;
+    for (int i = 0; i < TransportServerIPC::maxClientsPerUser; ++i)
+        streams.push_back(ipc::connect("agent"));
+    EXPECT_THROW(ipc::connect("agent")->readMessage({}), ipc::StreamEnd);
+
+    streams.pop_back();
+    const auto isAccepted = [] {
+        try {
+            ipc::connect("agent")->readMessage({50ms});
+            return true;
+        } catch (const ipc::StreamEnd&) {
+            return false;
+        }
+    };
+    while (!isAccepted())  // as soon as the server has seen that the other is gone
+        std::this_thread::yield();
+    m_mayGoOn.set_value();
+}
+
+TEST_F(UnfairClient, hasToWaitWhenItIsFasterThanTheService) {
+    serve(answerTo);
+    keepBusy();
+    const auto client = ipc::connect("agent");
+    int sent = 0;
+    while (client->writeMessage(m_longMessage, {200ms}))
+        ASSERT_LT(++sent, 30);
+    m_mayGoOn.set_value();
+    for (int i = 0; i < sent; ++i)
+        EXPECT_TRUE(client->readMessage({}));
+}
+
+TEST_F(UnfairClient, delaysNobodyWhenItDoesNotListen) {
+    serve(answerTo);
+    const auto deaf = ipc::connect("agent");
+    for (int i = 0; i < 8; ++i)
+        deaf->writeMessage(m_longMessage, {});
+    TransportClientIPC other(m_context);
+    other.connect("agent");
+    EXPECT_TRUE(other.sendMessage(Message(), {10s}));
+    EXPECT_THROW(while (true) deaf->writeMessage(m_longMessage, {}), ipc::StreamError);
+}
+
+// How often the threads of all connections have gone to sleep.
+int sleepsOfReaders() {
+    int sleeps = 0;
+    for (const auto& thread : std::filesystem::directory_iterator("/proc/self/task")) {
+        std::ifstream status(thread.path() / "status");
+        std::string line;
+        std::getline(status, line);
+        if (line != "Name:\tipc-mdstr:")
+            continue;
+        while (std::getline(status, line)) {
+            if (line.starts_with("voluntary_ctxt_switches:"))
+                sleeps += std::stoi(line.substr(line.find('\t')));
+        }
+    }
+    return sleeps;
+}
+
+TEST_F(TransportTest, idleConnectionsSleep) {
     serve(answerTo);
     TransportClientIPC client(m_context);
     client.connect("agent");
+    EXPECT_TRUE(client.sendMessage(Message(), {}));
+    std::this_thread::sleep_for(100ms);
+    const int before = sleepsOfReaders();
+    EXPECT_GT(before, 0);
+    std::this_thread::sleep_for(600ms);
+    EXPECT_EQ(sleepsOfReaders(), before);
+}
+
+// A request's answer is as secret as the request.
+TEST_F(TransportTest, secretsStayOutOfTheLog) {
+    m_server.isSecret = [](const Message& message) { return *message.actor->userId == 1; };
+    serve([](const Message& message) {
+        auto answer = answerTo(message);
+        answer->isSecret = *message.actor->userId == 1;
+        return answer;
+    });
+    TransportClientIPC client(m_context);
+    client.connect("agent");
     const tavlo::Capture log(tavlo::Category::DATO);
-    for (const char* bind : {"gotProxyCredentials", "cb-submitAccessKey", "other"}) {
+    for (const int userId : {1, 2}) {
         Message message;
-        message.actor.value().username.set(bind);
-        message.actor.value().context.set("pass-for-" + std::string(bind));
-        client.sendMessage(message, longEnough);
+        message.isSecret = userId == 1;
+        message.actor.value().userId.set(userId);
+        message.actor.value().context.set("password of " + std::to_string(userId));
+        client.sendMessage(message, {});
     }
-    EXPECT_FALSE(log.contains("pass-for-gotProxyCredentials"));
-    EXPECT_FALSE(log.contains("pass-for-cb-submitAccessKey"));
-    EXPECT_TRUE(log.contains("pass-for-other"));
-    EXPECT_TRUE(log.contains("sending [withheld, "));
-    EXPECT_TRUE(log.contains("received [withheld, "));
+    EXPECT_FALSE(log.contains("password of 1"));
+    for (const std::string side : {"Client", "Server"}) {
+        for (const std::string action : {"sending", "received"}) {
+            const std::string line = "Transport" + side + "IPC -- " + action + " [";
+            EXPECT_TRUE(log.contains(line + "withheld")) << line;
+            EXPECT_TRUE(log.contains(line + "|L")) << line;
+        }
+    }
 }
 
 // Somebody has taken the endpoint's name while the service was down.

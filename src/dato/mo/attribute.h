@@ -20,9 +20,11 @@ struct MetaAttribute {
 
     int64_t initial = 0;  // default of a number or enumeration; other types begin empty
     bool required = false;
-    int64_t maxSize = std::numeric_limits<int64_t>::max();  // bytes of a text, items of a list
+    // Bytes of a text, items of a list. A longer text can still be read, a longer list can't.
+    int64_t maxSize = std::numeric_limits<int64_t>::max();
     int64_t minimum = std::numeric_limits<int64_t>::min();
-    bool isSecret = false;  // stays out of log lines and error texts
+    // Stays out of log lines and error texts, and so do remote calls with such an object.
+    bool isSecret = false;
 };
 
 enum class Comparison { Equal = 1, Differs, Greater, GreaterOrEqual, Less, LessOrEqual };
@@ -135,7 +137,11 @@ public:
         return other && detail::compare(how, m_value, other->m_value);
     }
     void writeTo(ar::Archiver& out) const override { out << m_value; }
-    void readFrom(ar::Unarchiver& in) override { in >> value(); }
+    void readFrom(ar::Unarchiver& in) override {
+        in.limitItems(uint64_t(m_meta.maxSize));
+        in >> value();
+        in.limitItems(in.anyNumber);
+    }
 
 private:
     T defaultValue() const {

@@ -38,17 +38,17 @@ const MetaClassBase* MetaClassBase::findInChain(unsigned classId) const {
 }
 
 MetaClassRegistry& MetaClassRegistry::instance() {
-    static MetaClassRegistry registry;
+    static auto& registry = *new MetaClassRegistry;  // threads may outlive static objects
     return registry;
 }
 
 void MetaClassRegistry::add(const MetaClassBase& metaClass) {
-    std::lock_guard lock(m_mutex);
+    const std::lock_guard lock(m_mutex);
     m_classes[metaClass.classId()] = &metaClass;
 }
 
 const MetaClassBase* MetaClassRegistry::findByClassId(unsigned classId) const {
-    std::lock_guard lock(m_mutex);
+    const std::lock_guard lock(m_mutex);
     auto found = m_classes.find(classId);
     return found == m_classes.end() ? nullptr : found->second;
 }

@@ -268,6 +268,16 @@ TEST_F(ObjectArchives, failWhereTheyCannotBeUnderstood) {
         EXPECT_THROW(read<Owner>(bad), ar::UnarchiveError) << bad;
 }
 
+// An item may take a hundred times the memory of its text. A text doesn't.
+TEST_F(ObjectArchives, holdNoLongerListsThanDeclared) {
+    ColourPrinter printer = fullPrinter();
+    printer.queue.set("longer than 4");
+    printer.inks.set({"cyan", "black"});
+    EXPECT_EQ(read<ColourPrinter>(archive(printer)), printer);
+    printer.inks.value().push_back("red");
+    EXPECT_THAT(errorOf<ColourPrinter>(archive(printer)), testing::HasSubstr("more than 2 items"));
+}
+
 TEST_F(ObjectArchives, surviveDamage) {
     std::mt19937 random(1);
     const std::string text = archive(fullPrinter());

@@ -60,6 +60,11 @@ consteval std::array<MetaClassBase::Member, sizeof...(N)> membersOf(
     return {{{TagAt<T, First + N>::meta, memberOf<T, TagAt<T, First + N>>}...}};
 }
 
+template <class T, unsigned... N>
+consteval bool holdsSecrets(std::integer_sequence<unsigned, N...>) {
+    return ((TagAt<T, N>::meta.isSecret || ar::isSecret<typename TagAt<T, N>::Value>) || ...);
+}
+
 consteval bool idsDiffer(std::span<const MetaClassBase::Member> members) {
     for (size_t i = 0; i < members.size(); ++i) {
         for (size_t j = 0; j < i; ++j) {
@@ -76,7 +81,7 @@ template <class T>
 class MetaClass final : public MetaClassBase {
 public:
     static const MetaClassBase& instance() {
-        static const MetaClass metaClass;
+        static const auto& metaClass = *new MetaClass;  // threads may outlive static objects
         return metaClass;
     }
 
@@ -105,3 +110,7 @@ private:
 };
 
 }  // namespace dato::mo
+
+template <std::derived_from<dato::mo::Object> T>
+inline constexpr bool dato::ar::isSecret<T> = dato::mo::detail::holdsSecrets<T>(
+    dato::mo::detail::FirstOrdinals<dato::mo::detail::attributeCount<T>>());

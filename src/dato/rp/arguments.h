@@ -13,6 +13,10 @@
 // order.
 namespace dato::rp::detail {
 
+// Whether the texts of a call with this result and these arguments may hold secrets.
+template <class... Types>
+inline constexpr bool haveSecrets = (ar::isSecret<std::decay_t<Types>> || ...);
+
 class IncorrectArguments : public std::runtime_error {
     using std::runtime_error::runtime_error;
 };
@@ -47,6 +51,8 @@ template <class R>
 R readResult(const std::string& text) {
     const std::string archive = text.starts_with('6') ? base64Decode(text.substr(1)) : text;
     ar::Unarchiver in(archive);
+    if (ar::isSecret<R>)
+        in.hideInput();
     return read<R>(in);
 }
 

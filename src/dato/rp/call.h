@@ -11,14 +11,15 @@ namespace dato::rp {
 // The part of Call that doesn't depend on its types.
 class BoundCall {
 protected:
-    BoundCall(Client& client, std::string bindName, int timeoutMs);
+    BoundCall(Client& client, std::string bindName, host::Wait wait, bool isSecret);
 
     std::string invoke(std::string args) const;
 
 private:
     std::shared_ptr<dato::detail::Stake<Client>> m_stake;
     std::string m_bindName;
-    int m_timeoutMs;
+    host::Wait m_wait;
+    bool m_isSecret;
 };
 
 template <class Signature>
@@ -29,14 +30,17 @@ class Call;
 //     const Call<std::string(std::string)> m_greet{client, "greet"};
 //     show(m_greet("Ada"));
 //
-// Waits for the result, at most as long as the time-out says. Calls through one client take turns.
-// Throws what rp/failures.h lists, the transport's errors, and std::runtime_error once the client
-// is gone.
+// Waits for the result, at most until the calling thread is asked to stop. Calls through one client
+// take turns. Throws what rp/failures.h lists, the transport's errors, and std::runtime_error once
+// the client is gone.
+//
+// A call that takes or returns an ar::Secret, or an object with a secret attribute, stays out of
+// the log. The service's bind has to have the same types.
 template <class R, class... Parameters>
 class Call<R(Parameters...)> : BoundCall {
 public:
-    Call(Client& client, std::string bindName, int timeoutMs = Client::defaultTimeoutMs)
-        : BoundCall(client, std::move(bindName), timeoutMs) {}
+    Call(Client& client, std::string bindName, host::Wait wait = Client::defaultWait)
+        : BoundCall(client, std::move(bindName), wait, detail::haveSecrets<R, Parameters...>) {}
 
     R operator()(const Parameters&... arguments) const {
         const std::string result = invoke(detail::write(arguments...));

@@ -69,7 +69,7 @@ TEST(Call, lateAnswerDisturbsNoLaterCall) {
     const host::TestHost machine;
     host::TestProcess process(serve);
     TestClient service;
-    const Call<int(int)> impatient(service.client, "wait", 100);
+    const Call<int(int)> impatient(service.client, "wait", {100ms});
     EXPECT_THAT(failureOf<CallTimeout>([&] { impatient(400); }),
                 HasSubstr("timed out waiting for synchronous response ("));
     const Call<int(int)> patient(service.client, "wait");
@@ -85,7 +85,7 @@ TEST(Call, endsWithTheServer) {
     signals::has_slots slots;
     service.transport.eventDisconnected.connect(&slots, [&] { isDisconnected.set_value(); });
 
-    auto call = std::async([&] { Call<int(int)>(service.client, "wait", 600'000)(600'000); });
+    auto call = std::async([&] { Call<int(int)>(service.client, "wait", {10min})(600'000); });
     std::this_thread::sleep_for(50ms);  // otherwise it ends before it waits, which is all right too
     process.kill();
     EXPECT_THROW(call.get(), ipc::StreamError);

@@ -1,6 +1,7 @@
 #include "dato/rp/client.h"
 
 #include <algorithm>
+#include <limits>
 #include <stdexcept>
 
 #include "log/log.h"
@@ -55,15 +56,20 @@ Client::~Client() {
     m_stake->owner = nullptr;
 }
 
-std::string Client::invoke(const std::string& bindName, std::string args, int timeoutMs) {
+std::string Client::invoke(const std::string& bindName, std::string args, host::Wait wait,
+                           bool isSecret) {
+    // Without a limit the longest time there is: the number is negative then.
+    const int timeoutMs =
+        int(std::min<uint64_t>(wait.limit.count(), std::numeric_limits<int>::max()));
     LOG(DATO, DBG1) << "dato::rp::Client -- invoking bind [" << bindName << "]";
     InvokeBind request;
     request.bindName.set(bindName);
     request.args.set(std::move(args));
     request.wantResponse.set(true);
     request.timeout_ms.set(timeoutMs);
+    request.isSecret = isSecret;
 
-    const auto answer = m_transport.sendMessage(request, timeoutMs);
+    const auto answer = m_transport.sendMessage(request, wait);
     if (!answer)
         throw CallTimeout("timed out waiting for synchronous response (" +
                           std::to_string(timeoutMs) + ")");
@@ -117,7 +123,7 @@ std::unique_ptr<Subscription> Client::addSubscription(const std::string& name,
 void Client::subscribeAtServer(const Subscription::Receiver& receiver, bool fetchLast) {
     const std::string& name = receiver.name;
     const std::string result = invoke(
-        "__pubsub_subscribe", detail::write(name, receiver.serialNum, fetchLast), defaultTimeoutMs);
+        "__pubsub_subscribe", detail::write(name, receiver.serialNum, fetchLast), defaultWait);
     switch (detail::readResult<SubscribeResult>(result)) {
         case SubscribeResult::InternalError:
             throw SubscribeFailure("internal error subscribing to event with name: " + name);

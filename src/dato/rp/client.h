@@ -23,7 +23,7 @@ namespace dato::rp {
 //     m_greeted = client.subscribe("greeted", [this](const std::string& name) { ... });
 class Client {
 public:
-    static constexpr int defaultTimeoutMs = 15'000;
+    static constexpr host::Wait defaultWait{std::chrono::seconds(15)};
 
     explicit Client(TransportClientIPC& transport);
     ~Client();
@@ -56,7 +56,8 @@ private:
     }
 
     // Both take and give archives. The second waits for no result.
-    std::string invoke(const std::string& bindName, std::string args, int timeoutMs);
+    std::string invoke(const std::string& bindName, std::string args, host::Wait wait,
+                       bool isSecret = false);
     void post(const std::string& bindName, std::string args);
 
     std::unique_ptr<Subscription> addSubscription(const std::string& name,

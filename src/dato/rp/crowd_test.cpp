@@ -14,8 +14,8 @@
 namespace dato::rp {
 namespace {
 
-constexpr int clients = 50;
-constexpr int livesPerClient = 5;
+constexpr int clients = 30;
+constexpr int livesPerClient = 8;
 
 void serve(const std::function<void()>& ready) {
     TestServer service;

@@ -59,6 +59,8 @@ private:
 // subscriptions. Without a server it throws std::runtime_error.
 template <class... Values>
 class Notify : public detail::NotifyBase {
+    static_assert(!detail::haveSecrets<Values...>, "subscribers write events into their logs");
+
 public:
     void operator()(const Values&... values) { notify(detail::write(values...)); }
 };

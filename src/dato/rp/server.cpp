@@ -13,10 +13,10 @@ using detail::SubscribeResult;
 using Result = InvokeBindResponse::Result;
 
 struct Server::BindTarget {
-    explicit BindTarget(Invoker f) : invoke(std::move(f)) {}
+    explicit BindTarget(Invoker i) : invoker(std::move(i)) {}
 
     Gate gate;
-    const Invoker invoke;
+    const Invoker invoker;
 };
 
 namespace {
@@ -39,9 +39,9 @@ std::string shortName(const InvokeBind& request) {
     return request.bindName->substr(0, 64);
 }
 
-std::string describe(const InvokeBind& request) {
+std::string describe(const InvokeBind& request, bool isSecret) {
     return "for bindName: '" + *request.bindName + "', objectId: " + *request.objectId +
-           " and args: " + (io::isSecret(*request.bindName) ? "withheld" : *request.args);
+           " and args: " + (isSecret ? "withheld" : *request.args);
 }
 
 // Whether the caller has given up.
@@ -70,6 +70,14 @@ Server::Server(TransportServerIPC& transport)
       m_delegator(transport.context().createCallDelegator()),
       m_stake(std::make_shared<dato::detail::Stake<Server>>(*this)) {
     detail::registerMessages();
+    transport.isSecret = [stake = m_stake](const io::Message& message) {
+        const auto* request = dynamic_cast<const InvokeBind*>(&message);
+        if (!request)
+            return false;
+        const std::lock_guard lock(stake->mutex);
+        const auto bind = stake->owner ? stake->owner->findBind(*request->bindName) : nullptr;
+        return !bind || bind->invoker.isSecret;
+    };
     transport.eventMessageReceived.connect(&m_slots,
                                            [this](auto& received) { onMessage(received); });
     transport.eventClientDisconnected.connect(
@@ -111,7 +119,7 @@ void Server::destroyBind(const std::string& name) {
     m_binds.erase(name);
 }
 
-std::shared_ptr<Server::BindTarget> Server::findBind(const std::string& name) {
+std::shared_ptr<Server::BindTarget> Server::findBind(const std::string& name) const {
     const std::lock_guard lock(m_stake->mutex);
     const auto bind = m_binds.find(name);
     return bind == m_binds.end() ? nullptr : bind->second;
@@ -142,6 +150,8 @@ void Server::onInvokeBind(const InvokeBind& request, TransportServerIPC::Receive
         return;
     }
 
+    const auto bind = findBind(name);
+    const bool isSecret = !bind || bind->invoker.isSecret;
     const auto answer = [&](Result result, const std::string& text) {
         if (!*request.wantResponse)
             return;
@@ -155,10 +165,10 @@ void Server::onInvokeBind(const InvokeBind& request, TransportServerIPC::Receive
         response->responseForMsgSeq.set(*request.msgSeq);
         response->result.set(result);
         response->returnValue.set(text);
+        response->isSecret = isSecret;
         received.answer = std::move(response);
     };
 
-    const auto bind = findBind(name);
     if (!bind) {
         LOG(DATO, ERROR) << "dato::rp::Server -- received an unbound bind name: "
                          << shortName(request);
@@ -175,25 +185,26 @@ void Server::onInvokeBind(const InvokeBind& request, TransportServerIPC::Receive
     const Invokation invokation(context);
     try {
         ar::Unarchiver args(*request.args);
-        if (io::isSecret(name))
+        if (isSecret)
             args.hideInput();
-        answer(Result::Success, bind->invoke(args));
+        answer(Result::Success, bind->invoker.call(args));
     } catch (const detail::IncorrectArguments& error) {
         LOG(DATO, ERROR)
             << "dato::rp::Server -- received binding invokation request with incorrect "
                "arguments "
-            << describe(request) << " -- " << error.what();
+            << describe(request, isSecret) << " -- " << error.what();
         answer(Result::IncorrectArguments, error.what());
     } catch (const std::exception& error) {
-        LOG(DATO, ERROR) << "dato::rp::Server -- exception thrown " << describe(request) << " -- "
-                         << error.what();
+        LOG(DATO, ERROR) << "dato::rp::Server -- exception thrown " << describe(request, isSecret)
+                         << " -- " << error.what();
         answer(Result::Exception, error.what());
     } catch (const ev::ExitException& exit) {
-        LOG(DATO, ERROR) << "dato::rp::Server -- ev::ExitException thrown " << describe(request)
-                         << " -- " << exit.text();
+        LOG(DATO, ERROR) << "dato::rp::Server -- ev::ExitException thrown "
+                         << describe(request, isSecret) << " -- " << exit.text();
         throw;
     } catch (...) {
-        LOG(DATO, ERROR) << "dato::rp::Server -- unknown exception thrown " << describe(request);
+        LOG(DATO, ERROR) << "dato::rp::Server -- unknown exception thrown "
+                         << describe(request, isSecret);
         answer(Result::Exception, "unknown");
     }
 }

@@ -36,6 +36,7 @@ class DuplicatePublish : public std::runtime_error {
 //
 // Handlers run on the transport's context, one at a time, so a slow one delays all clients. What
 // they take and return may be anything with archive operators; what they throw is told the caller.
+// Passwords and the like are an ar::Secret<std::string>, which keeps the call out of the log.
 class Server {
     struct BindTarget;
 
@@ -84,11 +85,14 @@ public:
 private:
     friend class detail::NotifyBase;
 
-    using Invoker = std::function<std::string(ar::Unarchiver&)>;  // arguments to result
+    struct Invoker {
+        std::function<std::string(ar::Unarchiver&)> call;  // arguments to result
+        bool isSecret;
+    };
 
     template <class R, class... Parameters>
     static Invoker makeInvoker(std::function<R(Parameters...)> function) {
-        return [function = std::move(function)](ar::Unarchiver& args) {
+        auto call = [function = std::move(function)](ar::Unarchiver& args) {
             if constexpr (std::is_void_v<R>) {
                 detail::callWith(function, args);
                 return detail::write(0);
@@ -96,11 +100,12 @@ private:
                 return detail::write(detail::callWith(function, args));
             }
         };
+        return {std::move(call), detail::haveSecrets<R, Parameters...>};
     }
 
     std::unique_ptr<Bind> addBind(const std::string& name, Invoker invoker);
     void destroyBind(const std::string& name);
-    std::shared_ptr<BindTarget> findBind(const std::string& name);
+    std::shared_ptr<BindTarget> findBind(const std::string& name) const;
 
     void onMessage(TransportServerIPC::Received& received);
     void onInvokeBind(const detail::InvokeBind& request, TransportServerIPC::Received& received);

@@ -13,6 +13,8 @@
 #include "host/testing.h"
 #include "log/config.h"
 
+using namespace std::chrono_literals;
+
 namespace dato::rp {
 namespace {
 
@@ -76,34 +78,58 @@ TEST_F(ServerTest, whatNobodyWaitsForIsNotDone) {
     TestClient service;
     std::promise<void> mayGoOn;
     m_context.enqueue([&] { mayGoOn.get_future().get(); });
+    const auto next = m_server->createBind("next", [] {});
     const tavlo::Capture log(tavlo::Category::DATO);
-    EXPECT_THROW(Call<void()>(service.client, "run", 20)(), CallTimeout);
-    EXPECT_THROW(Call<void()>(service.client, "next", 20)(), CallTimeout);
+    EXPECT_THROW(Call<void()>(service.client, "run", {20ms})(), CallTimeout);
+    EXPECT_THROW(Call<void()>(service.client, "next", {20ms})(), CallTimeout);
     while (
         !log.contains("TransportServerIPC -- received [|Ldato::rp::detail::InvokeBind|81|"
                       "bindName=next"))
         std::this_thread::yield();  // then the first has arrived for sure
-    host::shiftClocks({}, std::chrono::seconds(1));
+    host::shiftClocks({}, 1s);
     mayGoOn.set_value();
-    EXPECT_THROW(Call<void()>(service.client, "next")(), NoSuchBind);
+    Call<void()>(service.client, "next")();
     EXPECT_EQ(runs, 0);
 }
 
-TEST_F(ServerTest, secretArgumentsStayOutOfTheLog) {
-    const tavlo::Capture log(tavlo::Category::DATO);
-    const auto fail = [](const std::string&, int) { throw std::runtime_error("refused"); };
-    const auto secret = m_server->createBind("cb-submitAccessKey", fail);
-    const auto other = m_server->createBind("other", fail);
+// What only names attributes holds nothing of them.
+static_assert(!detail::haveSecrets<std::string, mo::AttributeSet<io::Actor>>);
+static_assert(detail::haveSecrets<int, std::vector<io::Actor>>);
+
+struct Ticket : mo::Record<Ticket, 2100> {
+    DATO_ATTRIBUTE(seat, 1, 0, std::string);
+    DATO_ATTRIBUTE(code, 2, 1, std::string, .isSecret = true);
+};
+
+// The types say it, for arguments and results, in both processes, whether the call works or not.
+TEST_F(ServerTest, secretsStayOutOfTheLog) {
+    using Secret = ar::Secret<std::string>;
+    const auto login = m_server->createBind("login", [](const Secret& password) {
+        if (password.value == "secret 1")
+            throw std::runtime_error("refused");
+    });
+    const auto buy = m_server->createBind("buy", [](int number) {
+        Ticket ticket;
+        ticket.code.set("secret " + std::to_string(number));
+        return ticket;
+    });
+    const auto other = m_server->createBind(
+        "other", [](const std::string&, int) { throw std::runtime_error("refused"); });
     listen();
     TestClient service;
-    for (const char* name : {"cb-submitAccessKey", "other"}) {
-        const std::string argument = "key for " + std::string(name);
-        EXPECT_THROW((Call<void(std::string, int)>(service.client, name)(argument, 1)), Exception);
-        EXPECT_THROW(Call<void(std::string)>(service.client, name)(argument), IncorrectArguments);
-    }
+    const tavlo::Capture log(tavlo::Category::DATO);
+
+    const Call<void(Secret)> callLogin(service.client, "login");
+    EXPECT_THROW(callLogin(std::string("secret 1")), Exception);
+    callLogin(std::string("secret 2"));
+    EXPECT_EQ(*Call<Ticket(int)>(service.client, "buy")(3).code, "secret 3");
+    EXPECT_THROW((Call<void(Secret)>(service.client, "unknown")(std::string("secret 4"))),
+                 NoSuchBind);
+    EXPECT_THROW((Call<void(std::string, int)>(service.client, "other")("shown", 1)), Exception);
+
+    EXPECT_FALSE(log.contains("secret "));
     EXPECT_TRUE(log.contains("args: withheld -- refused"));
-    EXPECT_FALSE(log.contains("key for cb-submitAccessKey"));
-    EXPECT_TRUE(log.contains("args: |Lkey for other|1| -- refused"));
+    EXPECT_TRUE(log.contains("args: |Lshown|1| -- refused"));
 }
 
 }  // namespace

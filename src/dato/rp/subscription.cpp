@@ -18,8 +18,9 @@ Subscription::Subscription(std::shared_ptr<dato::detail::Stake<Client>> stake,
 }
 
 void Subscription::unsubscribe() {
+    const auto receiver = m_receiver;  // a slot may destroy this subscription
     end(UnsubscribeReason::ClientRequest);
-    m_receiver->gate.close();
+    receiver->gate.close();
 }
 
 void Subscription::end(UnsubscribeReason reason) {

@@ -129,6 +129,22 @@ TEST_F(SubscriptionTest, endsOnEitherSide) {
     EXPECT_THROW(subscribe(m_first, false), NoSuchPublish);
 }
 
+TEST_F(SubscriptionTest, mayDieByItsOwnEnd) {
+    signals::has_slots slots;
+    for (const bool isWithdrawn : {false, true}) {
+        auto subscription = subscribe(m_first, false);
+        subscription->eventUnsubscribed.connect(&slots, [&] {
+            subscription.reset();
+            m_second.add("gone");
+        });
+        if (isWithdrawn)
+            m_withdraw();
+        else
+            subscription->unsubscribe();
+        EXPECT_EQ(m_second.next(), "gone");
+    }
+}
+
 TEST_F(SubscriptionTest, failingHandlersHarmNobody) {
     // This one reads a text as a number, and one value too many.
     const auto wrong = m_client.subscribe("state", [](int, int, int) { FAIL(); });
@@ -156,18 +172,14 @@ TEST_F(SubscriptionTest, outlivesItsClient) {
 TEST_F(SubscriptionTest, onTheWire) {
     m_set("x", 5);
     auto stream = ipc::connect("agent");
-    const auto receive = [&] {
-        std::string text;
-        EXPECT_TRUE(stream->readMessage(text, 60'000));
-        return io::fromText(text);
-    };
+    const auto receive = [&] { return io::fromText(stream->readMessage({}).value()); };
 
     detail::InvokeBind request;
     request.bindName.set("__pubsub_subscribe");
     request.args.set("|Lstate|7|1|");
     request.wantResponse.set(true);
     request.timeout_ms.set(60'000);
-    EXPECT_TRUE(stream->writeMessage(io::toText(request), 60'000));
+    EXPECT_TRUE(stream->writeMessage(io::toText(request), {}));
 
     const auto last = receive();
     const auto* notify = dynamic_cast<const detail::SubscriptionNotify*>(last.get());

@@ -1,0 +1,25 @@
+#include "agent/remote/proxied_proxy_gui_server.h"
+
+#include <algorithm>
+
+#include "platform/environment.h"
+
+namespace names = harlen::remote::names;
+
+namespace {
+
+bool canUserAnswer() {
+    return !CEnvironmentUser::IsSessionIdle() && !CEnvironmentUser::IsWindowsSessionLocked() &&
+           !CEnvironmentUser::IsLoginScreenActive();
+}
+
+}  // namespace
+
+ProxiedProxyGUIServer::ProxiedProxyGUIServer(dato::rp::Client& client, ProxyGUI& gui)
+    : m_mirror(client) {
+    m_mirror.value(names::proxyCredentialsWanted,
+                   [&gui, answer = m_mirror.function(names::giveProxyCredentials)](int seconds) {
+                       if (canUserAnswer())
+                           answer(gui.getCredentials({std::chrono::seconds(std::max(seconds, 0))}));
+                   });
+}
