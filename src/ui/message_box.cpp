@@ -4,7 +4,6 @@
 #include <QDialogButtonBox>
 #include <QFontDatabase>
 #include <QGridLayout>
-#include <QPointer>
 #include <QPushButton>
 #include <QScreen>
 #include <QScrollBar>
@@ -155,6 +154,18 @@ QMessageBox::StandardButton showCritical(const QString& name, QWidget* parent,
 QMessageBox::StandardButton showInformation(const QString& name, QWidget* parent,
                                             const Message& message, const DoNotShowAgain& options) {
     return show(information(name, parent, message), options);
+}
+
+OpenBoxes::~OpenBoxes() {
+    for (const auto& box : m_boxes)
+        delete box;
+}
+
+void OpenBoxes::open(QMessageBox* box) {
+    std::erase(m_boxes, nullptr);
+    m_boxes.push_back(box);
+    box->setAttribute(Qt::WA_DeleteOnClose);
+    box->open();
 }
 
 }  // namespace QMessageBoxFactory

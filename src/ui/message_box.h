@@ -1,7 +1,9 @@
 #pragma once
 
 #include <QMessageBox>
+#include <QPointer>
 #include <QString>
+#include <vector>
 
 class QSettings;
 
@@ -63,5 +65,20 @@ QMessageBox::StandardButton showCritical(const QString& name, QWidget* parent,
 QMessageBox::StandardButton showInformation(const QString& name, QWidget* parent,
                                             const Message& message,
                                             const DoNotShowAgain& options = {});
+
+// Boxes that are shown without waiting for an answer. They go when they are closed, or with this
+// object.
+class OpenBoxes {
+public:
+    OpenBoxes() = default;
+    ~OpenBoxes();
+    OpenBoxes(const OpenBoxes&) = delete;
+    OpenBoxes& operator=(const OpenBoxes&) = delete;
+
+    void open(QMessageBox* box);
+
+private:
+    std::vector<QPointer<QMessageBox>> m_boxes;
+};
 
 }  // namespace QMessageBoxFactory
