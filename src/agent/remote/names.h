@@ -5,6 +5,7 @@
 #include <string>
 #include <string_view>
 
+#include "agent/common/callback_button.h"
 #include "agent/common/harlen_client.h"
 #include "agent/remote/credential_archive.h"
 #include "dato/ar/values.h"
@@ -112,6 +113,17 @@ inline constexpr Function<void(const std::shared_ptr<ICredential>&)> giveProxyCr
 inline constexpr Function<void(const dato::ar::Secret<std::string>&)> launchSession{
     "harl-launch-session-url"};
 inline constexpr Function<void()> indicateFarewell{"harl-indicate-farewell"};
+
+// For a CallbackButton. All but the last begin with its id and a locale.
+using SubmitResult = CallbackButton::SubmitResult;
+inline constexpr Function<CallbackButton::Behavior(std::string, std::string)> behavior{
+    "cb-behavior"};
+inline constexpr Function<SubmitResult(std::string, std::string)> submitDirect{"cb-submitDirect"};
+inline constexpr Function<SubmitResult(std::string, std::string, std::string)> submitAccessKey{
+    "cb-submitAccessKey"};
+inline constexpr Function<SubmitResult(std::string, std::string, std::string)> submitFrontendSurvey{
+    "cb-submitFrontendSurvey"};
+inline constexpr Function<std::pair<std::string, std::string>(std::string)> fetchRDF{"cb-fetchRDF"};
 
 }  // namespace names
 }  // namespace harlen::remote
