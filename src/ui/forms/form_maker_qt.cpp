@@ -7,7 +7,6 @@
 #include <QImageReader>
 #include <QLabel>
 #include <QLineEdit>
-#include <QPlainTextEdit>
 #include <QPushButton>
 #include <QRadioButton>
 #include <QScrollArea>
@@ -22,6 +21,7 @@
 #include "nls/text.h"
 #include "platform/folders.h"
 #include "text/utf.h"
+#include "ui/forms/plain_text_edit.h"
 
 namespace {
 
@@ -31,13 +31,13 @@ constexpr int mostCharacters = 1000;  // what a description asks for may be absu
 constexpr int mostLines = 100;
 constexpr int mostImagePixels = 512;
 
-QString translated(const std::string& text) {
-    return QString::fromStdString(text);
-}
-
 // Texts of the form are shown as they are: no "&" in them names a key.
 QString buttonText(const std::string& text) {
     return QString::fromStdString(text).replace('&', "&&");
+}
+
+QString asRichText(const std::string& text) {
+    return QString::fromStdString(htmlEscape(text));
 }
 
 QLabel* makeLabel(const QString& richText) {
@@ -45,6 +45,15 @@ QLabel* makeLabel(const QString& richText) {
     label->setTextFormat(Qt::RichText);
     label->setWordWrap(true);
     return label;
+}
+
+QLabel* makeErrorLabel() {
+    auto* error = new QLabel;
+    error->setTextFormat(Qt::PlainText);
+    error->setWordWrap(true);
+    error->setStyleSheet("color: rgb(192, 28, 40); font-weight: bold");
+    error->hide();
+    return error;
 }
 
 QString wrap(const QString& text, const QFont& font, int width) {
@@ -103,11 +112,15 @@ struct Input {
     std::function<FormInput()> read;  // as long as there is the widget
 };
 
+void limitWidth(QWidget& input, const FormFieldDef& field) {
+    if (field.width > 0)
+        input.setMaximumWidth(std::min(field.width, mostCharacters) *
+                              input.fontMetrics().horizontalAdvance('X'));
+}
+
 Input makeLineEdit(const FormFieldDef& field) {
     auto* edit = new QLineEdit(QString::fromStdString(initialInput(field).text));
-    if (field.width > 0)
-        edit->setMaximumWidth(std::min(field.width, mostCharacters) *
-                              edit->fontMetrics().horizontalAdvance('X'));
+    limitWidth(*edit, field);
     if (field.displayType != FormDisplayType::Password)
         return {edit, [edit] { return FormInput{.text = edit->text().toStdString()}; }};
 
@@ -118,14 +131,8 @@ Input makeLineEdit(const FormFieldDef& field) {
 }
 
 Input makeMultilineEdit(const FormFieldDef& field) {
-    auto* edit = new QPlainTextEdit(QString::fromStdString(initialInput(field).text));
-    edit->setTabChangesFocus(true);
-    edit->setStyleSheet(  // the style doesn't show the focus
-        "QPlainTextEdit { border: 1px solid palette(mid) }"
-        "QPlainTextEdit:focus { border-color: palette(highlight) }");
-    if (field.width > 0)
-        edit->setMaximumWidth(std::min(field.width, mostCharacters) *
-                              edit->fontMetrics().horizontalAdvance('X'));
+    auto* edit = new PlainTextEdit(QString::fromStdString(initialInput(field).text));
+    limitWidth(*edit, field);
     const int lines = field.height > 0 ? std::min(field.height, mostLines) : 8;
     edit->setFixedHeight(lines * edit->fontMetrics().lineSpacing() + 12);
     return {edit, [edit] { return FormInput{.text = edit->toPlainText().toStdString()}; }};
@@ -136,7 +143,8 @@ Input makeDropDown(const FormFieldDef& field) {
     list->setSizeAdjustPolicy(QComboBox::AdjustToContents);
     list->setMinimumWidth(1);  // so that long options don't widen the form
     // The first item stands for no choice.
-    list->addItem(field.minSelectableValues >= 1 ? translated(TR("- Choose -")) : QString());
+    list->addItem(field.minSelectableValues >= 1 ? QString::fromStdString(TR("- Choose -"))
+                                                 : QString());
     for (const auto& option : field.selectableValues)
         list->addItem(QString::fromStdString(option.label));
     const auto chosen = initialInput(field).chosen;
@@ -175,10 +183,8 @@ Input makeButtons(const std::vector<FormFieldDef::Option>& options,
 QPixmap loadImage(const FormFieldDef& field) {
     QByteArray bytes = QByteArray::fromStdString(field.pngImage);
     QBuffer buffer(&bytes);
-    QImageReader reader;
-    if (!field.pngImage.empty())
-        reader.setDevice(&buffer);
-    else
+    QImageReader reader(&buffer);
+    if (!field.imageName.empty())
         reader.setFileName(QString::fromStdString(
             (CEnvironment::GetBaseDir() / (field.imageName + ".png")).path()));
     const QSize size = reader.size();
@@ -234,7 +240,7 @@ CFormMaker_Qt::CFormMaker_Qt(std::string_view description, QWidget* parent)
     m_area->setWidgetResizable(true);
     m_area->setWidget(new QWidget);
     auto* rows = new QVBoxLayout(m_area->widget());
-    rows->setContentsMargins(9, 9, 9, 9);
+    rows->setContentsMargins(0, 9, 9, 9);
     rows->setSpacing(15);
 
     auto* layout = new QVBoxLayout(this);
@@ -251,46 +257,48 @@ void CFormMaker_Qt::addRow(const FormFieldDef& field) {
     const auto [input, read] = makeInput(field);
     m_rows.push_back({field, read, input, nullptr});
     auto* rows = static_cast<QVBoxLayout*>(m_area->widget()->layout());
-    if (field.displayType == FormDisplayType::Hidden)
-        return;
-    if (field.displayType == FormDisplayType::Button)
-        return rows->addWidget(input, 0, Qt::AlignLeft);
+    switch (field.displayType) {
+        case FormDisplayType::Hidden:
+            return;
+        case FormDisplayType::Label:
+            return rows->addWidget(makeLabel(asRichText(field.label)));
+        case FormDisplayType::Button:
+            return rows->addWidget(input, 0, Qt::AlignLeft);
+        default:
+            m_rows.back().error = makeErrorLabel();
+            return rows->addLayout(makeRow(m_rows.back()));
+    }
+}
 
-    const bool hasOwnText = field.displayType == FormDisplayType::Checkbox;
-    const QString text = hasOwnText ? QString() : QString::fromStdString(htmlEscape(field.label));
-    if (!input)
-        return rows->addWidget(makeLabel(text));
+QLayout* CFormMaker_Qt::makeRow(const Row& row) {
+    const std::string& name = row.field.label;
+    const bool mustAnswer = isRequired(row.field);
+    m_legend->setVisible(mustAnswer || m_legend->isVisibleTo(this));
+    row.input->setAccessibleName(
+        QString::fromStdString(mustAnswer ? TR("%1$s, required", name) : name));
 
-    const bool mustAnswer = isRequired(field);
-    auto* label = makeLabel(mustAnswer ? text + " " + requiredMark : text);
-    label->setBuddy(input);
-    input->setAccessibleName(mustAnswer ? translated(TR("%1$s, required", field.label))
-                                        : QString::fromStdString(field.label));
-    if (mustAnswer)
-        m_legend->show();
+    // A check box has its text beside it, which leaves a place for the mark only.
+    const bool hasOwnText = row.field.displayType == FormDisplayType::Checkbox;
+    auto* label = makeLabel((hasOwnText ? QString() : asRichText(name)) +
+                            (mustAnswer ? QString(" ") + requiredMark : QString()));
+    label->setBuddy(row.input);
+    if (hasOwnText)
+        label->setFixedWidth(indent);
 
-    auto* error = new QLabel;
-    error->setTextFormat(Qt::PlainText);
-    error->setWordWrap(true);
-    error->setStyleSheet("color: rgb(192, 28, 40); font-weight: bold");
-    error->hide();
-    m_rows.back().error = error;
-
+    auto* line = new QHBoxLayout;  // the rest of it is free when the input is narrow
+    line->addWidget(row.input, 1);
+    line->addStretch();
     auto* below = new QVBoxLayout;
     below->setContentsMargins(hasOwnText ? 0 : indent, 0, 0, 0);
     below->setSpacing(6);
-    below->addWidget(error);
-    auto* line = new QHBoxLayout;  // the rest of it is free when the input is narrow
-    line->addWidget(input, 1);
-    line->addStretch();
+    below->addWidget(row.error);
     below->addLayout(line);
-    auto* row = new QBoxLayout(hasOwnText ? QBoxLayout::LeftToRight : QBoxLayout::TopToBottom);
-    row->setSpacing(hasOwnText ? 0 : 6);
-    row->addWidget(label);
-    row->addLayout(below);
-    if (hasOwnText)
-        label->setFixedWidth(indent);  // it is no more than the mark
-    rows->addLayout(row);
+
+    auto* layout = new QBoxLayout(hasOwnText ? QBoxLayout::LeftToRight : QBoxLayout::TopToBottom);
+    layout->setSpacing(hasOwnText ? 0 : 6);
+    layout->addWidget(label);
+    layout->addLayout(below);
+    return layout;
 }
 
 void CFormMaker_Qt::focusFirstField() {
@@ -304,7 +312,7 @@ void CFormMaker_Qt::focus(const Row& row) {
     // Errors that have just appeared move what lies below them.
     QCoreApplication::sendPostedEvents(nullptr, QEvent::LayoutRequest);
     m_area->ensureWidgetVisible(row.input);
-    if (row.error)
+    if (row.error && row.error->isVisible())
         m_area->ensureWidgetVisible(row.error);
 }
 
@@ -315,7 +323,7 @@ bool CFormMaker_Qt::validate() {
         if (!row.error)
             continue;
         const std::string custom = unpack_ex_tr(row.field.customError);
-        const QString text = translated(!fault ? "" : custom.empty() ? *fault : custom);
+        const QString text = QString::fromStdString(!fault ? "" : custom.empty() ? *fault : custom);
         row.error->setText(text);
         row.error->setVisible(fault.has_value());
         row.input->setAccessibleDescription(text);

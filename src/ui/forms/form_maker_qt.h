@@ -35,6 +35,7 @@ private:
     };
 
     void addRow(const FormFieldDef& field);
+    QLayout* makeRow(const Row& row);
     void focus(const Row& row);
 
     QLabel* m_legend;  // explains the mark of required fields
