@@ -103,6 +103,12 @@ CBMainWindow::CBMainWindow(ev::ContextInterface& context,
     fetchBehavior();
 }
 
+// Otherwise the style shows the focus only once somebody has pressed Tab.
+void CBMainWindow::showEvent(QShowEvent* event) {
+    QDialog::showEvent(event);
+    setAttribute(Qt::WA_KeyboardFocusChange);
+}
+
 // However the window closes.
 void CBMainWindow::done(int result) {
     m_call.reset();

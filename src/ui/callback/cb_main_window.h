@@ -37,6 +37,9 @@ public:
 
     void done(int result) override;
 
+protected:
+    void showEvent(QShowEvent* event) override;
+
 private:
     using Behavior = harlen::CallbackButton::Behavior;
     using SubmitResult = harlen::CallbackButton::SubmitResult;
