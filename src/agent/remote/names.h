@@ -10,11 +10,6 @@
 #include "agent/remote/credential_archive.h"
 #include "dato/ar/values.h"
 
-// It holds a proxy's password. dato/mo/table.h can't say so yet of a class whose base has
-// attributes.
-template <>
-inline constexpr bool dato::ar::isSecret<wire::HarlenClient> = true;
-
 // What the service offers to the other processes of the agent. Both sides take the names from here,
 // and with them the types, so that they can't misunderstand each other:
 //
