@@ -18,7 +18,6 @@ public:
 private:
     QWidget* makeHeader();
     QWidget* makeBody();
-    void setShown(QWidget* widget, bool shown);
 
     QLabel* m_statusLabel;
     QLabel* m_status;
