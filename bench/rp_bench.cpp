@@ -15,11 +15,13 @@
 
 // Remote calls with a short text each way, against the same over D-Bus without its daemon and
 // against bare sockets, which is what the system needs at least. The three take turns, each with a
-// process of its own at the other end.
+// process of its own at the other end. The turns are short, so that all see the same machine when
+// others use it too.
 
 namespace {
 
-constexpr int callsPerRound = 10'000;
+constexpr int callsPerRound = 200;
+constexpr int rounds = 250;
 
 class Ours {
 public:
@@ -167,6 +169,6 @@ void call(benchmark::State& state) {
     state.counters["socket_median_us"] = ofSocket.median();
     state.counters["dbus/ours"] = ofDBus.median() / ofOurs.median();
 }
-BENCHMARK(call)->Unit(benchmark::kMillisecond);
+BENCHMARK(call)->Unit(benchmark::kMillisecond)->Iterations(rounds);
 
 }  // namespace

@@ -237,11 +237,13 @@ Result<Pipe> PipeListener::accept(Wait wait) {
         if (socket || error)
             return true;
         Watched watched{m_socket.get(), true, false};
-        waitForSockets({&watched, 1}, {slice});
-        return false;
+        waitForSockets({&watched, 1}, {slice}, &m_wakeUp);
+        return m_wakeUp.isSignalled();
     });
     if (error || over)
         return Failure{error ? error : over};
+    if (!socket)
+        return Failure{Error::Cancelled};
     return Pipe(std::move(socket));
 }
 

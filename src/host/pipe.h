@@ -12,6 +12,7 @@
 #include "host/descriptor.h"
 #include "host/error.h"
 #include "host/files.h"
+#include "host/socket_wait.h"
 #include "host/wait.h"
 
 // Connections between processes of this machine, by a name. Both ends can tell who the other is.
@@ -65,12 +66,16 @@ public:
     static Result<PipeListener> open(std::string_view name, const AccessRule& rule);
 
     Result<Pipe> accept(Wait wait);
+    // Ends an accept() that waits on another thread, and all later ones, with Cancelled. The name
+    // stays taken.
+    void close() { m_wakeUp.signal(); }
 
 private:
     PipeListener(FileLock name, Descriptor socket);
 
     FileLock m_name;
     Descriptor m_socket;
+    WakeUp m_wakeUp;  // signalled for good
 };
 
 }  // namespace host

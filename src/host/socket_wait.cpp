@@ -25,6 +25,11 @@ bool WakeUp::reset() const {
     return eventfd_read(m_event.get(), &signals) == 0;
 }
 
+bool WakeUp::isSignalled() const {
+    pollfd event{m_event.get(), POLLIN, 0};
+    return poll(&event, 1, 0) > 0;
+}
+
 int waitForSockets(std::span<Watched> sockets, Wait wait, const WakeUp* wake) {
     constexpr short broken = POLLHUP | POLLERR;
     std::vector<pollfd> polled;

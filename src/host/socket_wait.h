@@ -22,7 +22,8 @@ public:
     WakeUp();  // throws std::runtime_error when the system has no descriptor left
 
     void signal() const;
-    bool reset() const;  // whether it was signalled
+    bool reset() const;        // whether it was signalled
+    bool isSignalled() const;  // and stays so
 
 private:
     friend int waitForSockets(std::span<Watched> sockets, Wait wait, const WakeUp* wake);

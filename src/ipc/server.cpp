@@ -52,8 +52,9 @@ void handOver(host::Pipe pipe, const Server::StreamHandler& handler) {
 void acceptClients(host::PipeListener& listener, const Server::StreamHandler& handler) {
     const AThread& self = AThread::current();
     LOG(UTIL, DBG1) << "ipc::Server::listen: Server listener thread running";
+    const std::stop_callback wakeWhenStopped(self.stopToken(), [&] { listener.close(); });
     while (!self.isStopRequested()) {
-        auto pipe = listener.accept({.abort = &self.stopFlag()});
+        auto pipe = listener.accept({});
         if (pipe) {
             LOG(UTIL, DBG1) << "ipc::Server::listen: Detected named pipe connection. Creating "
                                "client object.";

@@ -178,11 +178,15 @@ void RunnableQueue::enqueue(Task run) {
         m_ready.add(std::move(run));
         return;
     }
-    const std::lock_guard lock(m_mutex);
+    // As soon as the event has run, the queue may go: it waits for this visit.
+    const auto alive = link();
+    const Gate::Visit visit(alive->gate);
+    std::unique_lock lock(m_mutex);
     m_incoming.add(std::move(run));
     m_hasIncoming.store(true, std::memory_order_relaxed);
-    // Under the lock: as soon as the event has run, the queue may be gone.
-    if (std::exchange(m_waiting, false))
+    const bool isWaiting = std::exchange(m_waiting, false);
+    lock.unlock();  // or the woken thread would have to wait for it
+    if (isWaiting)
         m_wakeUp.notify_one();
 }
 

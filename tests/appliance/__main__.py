@@ -16,6 +16,15 @@ A test runs it with --json and gets each event as a JSON object on a line of its
 An event is named after the message that arrives, or the path of a web request. The others are the
 first three above, "closed", "complaint" (the agent broke the protocol: tests should fail), "error"
 (a command was wrong) and "done" (with a command).
+
+Told to upgrade, an agent connects once more and "asksForBuild". It finds its own "good", is
+"leaving" because it may not upgrade now, or "needsUpdate":
+
+    {"on": "asksForBuild", "do": ["answer 101", "line 25.1;r2;d2;|winNT-64=r2"]}
+    {"on": "needsUpdate", "do": ["install setup.run", "close"]}
+    {"send": "thinVersioningBeginUpgrade",
+     "protocol": "tolvane support desk harlen client upgrade", "reset": 0}
+
 Commands may be JSON too. They are for the newest connection, unless "connection" names another:
 
     {"send": "thinHarlenUnharl", "reason": "retired"}
@@ -42,12 +51,13 @@ from connection import Connection
 from messages import MESSAGES
 from script import Script
 from session import Session
+from upgrade import Upgrade
 from words import tell
 
 
 def describe_commands():
     actions = "\n".join(f"  {name:8}{' '.join(getattr(doer, name).__doc__.split())}"
-                        for doer in (Connection, Session) for name in doer.ACTIONS)
+                        for doer in (Connection, Session, Upgrade) for name in doer.ACTIONS)
     messages = "\n".join(" ".join(("  " + message.name, *message.fields)) for message in MESSAGES)
     return (f"actions:\n{actions}\n\nmessages of both sides and their fields "
             f"(records.py lists those of configuration and statistics):\n{messages}")

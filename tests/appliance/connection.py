@@ -9,11 +9,13 @@ from urllib.parse import parse_qsl
 
 from frames import Malformed
 from session import Session
+from upgrade import Upgrade
 
 PAGE = re.compile(
     r"[A-Z]+ (?P<path>/[^\s?]*)(?:\?(?P<query>\S*))? HTTP/1\.[01]\r\n"
     r"(?P<headers>(?:[^\r\n]+\r\n)*)"
     r"\r\n")
+HEADER = re.compile(r"\n([^:\s]+): ([^\r]*)")
 UPGRADE = re.compile(
     r"GET /ns HTTP/1\.1\r\n"
     r"Connection: upgrade\r\n"
@@ -23,7 +25,8 @@ UPGRADE = re.compile(
     r"\r\n")
 
 # Who takes over after an upgrade, by the name of the protocol.
-PROTOCOLS = {"tolvane support desk harlen client full thin": Session}
+PROTOCOLS = {"tolvane support desk harlen client full thin": Session,
+             "tolvane support desk harlen client upgrade": Upgrade}
 
 
 class Connection:
@@ -48,7 +51,10 @@ class Connection:
 
     async def serve(self):
         try:
-            self._receive_request((await self._reader.readuntil(b"\r\n\r\n")).decode("latin-1"))
+            head = (await self._reader.readuntil(b"\r\n\r\n")).decode("latin-1")
+            headers = {name.lower(): value for name, value in HEADER.findall(head)}
+            body = await self._reader.readexactly(int(headers.get("content-length", 0)))
+            self._receive_request(head, headers, body.decode(errors="replace"))
             while self._session and not self._writer.is_closing():
                 message = await self._session.read(self._reader)
                 await self._awake.wait()
@@ -80,16 +86,17 @@ class Connection:
                 return getattr(doers[name], name)(action.pop(name), **action)
         raise ValueError(f"{action} names none of {', '.join(doers)}")
 
-    def answer(self, status, body=""):
+    def answer(self, status, body="", type="text/plain"):
         """Answers the agent's HTTP request, with the text if there is one. Any status but 101 ends
         the connection."""
+        body = body.encode() if isinstance(body, str) else body
         status = HTTPStatus(int(status))
         self._say(f"HTTP/1.1 {status} {status.phrase}\r\n".encode())
         if status == HTTPStatus.SWITCHING_PROTOCOLS:
             self._say(f"Connection: upgrade\r\n{self._headers}\r\n".encode())
         else:
-            self._say(f"Connection: close\r\nContent-Length: {len(body.encode())}\r\n"
-                      f"{self._headers}\r\n{body}".encode())
+            self._say(f"Connection: close\r\nContent-Type: {type}\r\n"
+                      f"Content-Length: {len(body)}\r\n{self._headers}\r\n".encode() + body)
             self.close()
 
     def raw(self, digits):
@@ -126,16 +133,17 @@ class Connection:
             self._writer.write(self._unsent)
         self._unsent = b""
 
-    def _receive_request(self, head):
+    def _receive_request(self, head, headers, body):
         upgrade, page = UPGRADE.fullmatch(head), PAGE.fullmatch(head)
         if upgrade and upgrade["protocol"] in PROTOCOLS:
             self._session = PROTOCOLS[upgrade["protocol"]](self._say, self._happened)
             self._headers = f"Upgrade: {upgrade['protocol']}\r\n"
-            self._happened("upgrade", host=upgrade["host"], company=upgrade["company"] or "")
+            self._happened(self._session.BEGINNING,
+                           host=upgrade["host"], company=upgrade["company"] or "")
             return
         if page:
             self._headers = "".join(re.findall("X-Request-Id: .*\n", page["headers"]))
             query = dict(parse_qsl(page["query"] or "", keep_blank_values=True))
-        if not page or not self._happened(page["path"], query=query):
+        if not page or not self._happened(page["path"], query=query, headers=headers, body=body):
             self.answer(HTTPStatus.NOT_FOUND)
             raise Malformed(f"unknown request {head!r}")

@@ -8,6 +8,7 @@ from functools import partial
 from hashlib import sha256
 from itertools import count
 
+import languages
 from connection import Connection
 
 FIELD = re.compile(r"\w+=")
@@ -15,10 +16,25 @@ FIELD = re.compile(r"\w+=")
 # Stands for the program in which a support session runs.
 SESSION_CLIENT = "#!/bin/sh\nexec sleep 60\n"
 
+# The address of a way for users to ask for a session, on agents whose configuration has
+# callbackButtonHarlenClientId=4711 and a callbackButtonProfileClock.
+CALLBACK_BUTTON = "/harlen_client/4711/callback_button"
+GREY_DOT = ("iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAAAAAA6fptVAAAACklEQVR4nGNoAAAAggCBd81ytgAAAABJRU5E"
+            "rkJggg==")
+
+
+def _page(content):
+    return [{"answer": 200, "body": json.dumps(content), "type": "application/json"}]
+
+
 # What it does of itself when one of these things happens.
 MANNERS = {
     "upgrade": [{"answer": 101}],
     "/np": [{"answer": 204}],
+    "/get_locale_list": [{"answer": 200, "body": languages.LIST}],
+    "/get_rdf": [{"answer": 200, "body": languages.PACK}],
+    "asksForBuild": [{"answer": 101}, {"line": "25.1;r2;d2;"}],
+    "needsUpdate": [{"close": None}],
     "thinControlPing": [{"echo": "thinControlPong"}],
     "thinHarlenAuthenticate": [
         {"send": "thinHarlenAuthenticateSuccess", "key": "", "updateToken": "update-token"},
@@ -32,6 +48,14 @@ MANNERS = {
     "/get_wqc": [{"answer": 200, "body": "\n".join((
         "0 Successful", "client.run", sha256(SESSION_CLIENT.encode()).hexdigest(),
         SESSION_CLIENT))}],
+    CALLBACK_BUTTON + "_profile": _page({"profile_data": {
+        "title": "Help", "short_title": "IT", "menu_shortcut": True, "desktop_shortcut": True,
+        "shortcut_icon_format": "png", "shortcut_icon_data": GREY_DOT,
+        "profile_icon_format": "png", "profile_icon_data": GREY_DOT}}),
+    CALLBACK_BUTTON + "_behavior": _page(
+        {"title": "Help", "short_title": "IT", "allow_access_key": True}),
+    **{f"{CALLBACK_BUTTON}/submit_{way}": _page({"startInfo": "110x7731", "elevationMode": 0})
+       for way in ("direct", "access_key", "frontend_survey")},
 }
 
 

@@ -8,6 +8,7 @@ from messages import BY_NAME, BY_TYPE
 
 
 class Session:
+    BEGINNING = "upgrade"
     ACTIONS = "send", "echo", "rotate", "repeat"
 
     def __init__(self, say, happened):

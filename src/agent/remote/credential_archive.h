@@ -5,7 +5,7 @@
 #include "dato/ar/values.h"
 #include "security/credential.h"
 
-// A credential travels in its binary form, none as an empty text. What can't be read is none.
+// A credential travels encrypted for this machine, none as an empty text.
 dato::ar::Archiver& operator<<(dato::ar::Archiver& out,
                                const std::shared_ptr<ICredential>& credential);
 dato::ar::Unarchiver& operator>>(dato::ar::Unarchiver& in,

@@ -5,14 +5,10 @@
 #include <string>
 #include <string_view>
 
+#include "agent/common/callback_button.h"
 #include "agent/common/harlen_client.h"
 #include "agent/remote/credential_archive.h"
 #include "dato/ar/values.h"
-
-// It holds a proxy's password. dato/mo/table.h can't say so yet of a class whose base has
-// attributes.
-template <>
-inline constexpr bool dato::ar::isSecret<wire::HarlenClient> = true;
 
 // What the service offers to the other processes of the agent. Both sides take the names from here,
 // and with them the types, so that they can't misunderstand each other:
@@ -112,6 +108,17 @@ inline constexpr Function<void(const std::shared_ptr<ICredential>&)> giveProxyCr
 inline constexpr Function<void(const dato::ar::Secret<std::string>&)> launchSession{
     "harl-launch-session-url"};
 inline constexpr Function<void()> indicateFarewell{"harl-indicate-farewell"};
+
+// For a CallbackButton. All but the last begin with its id and a locale.
+using SubmitResult = CallbackButton::SubmitResult;
+inline constexpr Function<CallbackButton::Behavior(std::string, std::string)> behavior{
+    "cb-behavior"};
+inline constexpr Function<SubmitResult(std::string, std::string)> submitDirect{"cb-submitDirect"};
+inline constexpr Function<SubmitResult(std::string, std::string, std::string)> submitAccessKey{
+    "cb-submitAccessKey"};
+inline constexpr Function<SubmitResult(std::string, std::string, std::string)> submitFrontendSurvey{
+    "cb-submitFrontendSurvey"};
+inline constexpr Function<std::pair<std::string, std::string>(std::string)> fetchRDF{"cb-fetchRDF"};
 
 }  // namespace names
 }  // namespace harlen::remote

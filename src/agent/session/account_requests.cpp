@@ -10,7 +10,6 @@
 #include "host/accounts/accounts.h"
 #include "platform/base64.h"
 #include "platform/environment.h"
-#include "platform/environment.h"
 #include "security/secure_text.h"
 #include "text/escaped_text.h"
 #include "text/utf.h"
@@ -106,12 +105,12 @@ void AccountRequests::discover(const std::string& jobId) {
     uint32_t count = 0;
     const auto report = [&](MachineLocalUserInfo&& user) {
         ++count;
-        answer([this, jobId, user = std::move(user)] {
+        const clocks::Seconds passwordSet =
+            user.passwordAge ? clocks::wallSeconds() - user.passwordAge : 0;
+        answer([this, jobId, passwordSet, user = std::move(user)] {
             LOG(HARLEN_CLIENT, DBG3)
                 << "harlen::DiscoveryLocalAccountEvent::handle - Processing user: " << user.name
                 << " SID: " << user.userId;
-            const clocks::Seconds passwordSet =
-                user.passwordAge ? clocks::wallSeconds() - user.passwordAge : 0;
             m_session.accounts.sendDiscoveryAccount(jobId, user.name, user.userId, user.comment,
                                                     !(user.flags & host::Disabled), user.lastLogon,
                                                     passwordSet);

@@ -4,7 +4,8 @@
 #include "host/accounts/accounts.h"
 #include "host/accounts/password.h"
 #include "host/accounts/testing.h"
-#include "host/root.h"
+#include "host/files.h"
+#include "platform/base64.h"
 #include "text/strings.h"
 
 using nlohmann::json;
@@ -40,7 +41,7 @@ TEST_F(Accounts, areToldOneByOne) {
         EXPECT_EQ(account["sid"], "S-1-22-1-" + std::to_string(1000 + i));
         EXPECT_EQ(account["isEnabled"], i != 7);
         EXPECT_EQ(account["lastLogon"], 0);
-        EXPECT_EQ(account["passwordSet"], 19000 * 86400);
+        EXPECT_NEAR(account["passwordSet"].get<int>(), 19000 * 86400, 1);
     }
     const json result = m_appliance.wait("thinAccountDiscoveryResult");
     EXPECT_EQ(result["count"], 250);
@@ -71,7 +72,10 @@ TEST_F(Accounts, getNewPasswords) {
     const auto rotate = [&](const char* accounts) {
         m_appliance.tell(
             {json{{"send", "thinEphemeralCertificateGet"}, {"requestId", request}}.dump()});
-        EXPECT_EQ(m_appliance.wait("thinEphemeralCertificateGot")["error"], "");
+        const json reply = m_appliance.wait("thinEphemeralCertificateGot");
+        EXPECT_EQ(reply["error"], "");
+        EXPECT_THAT(base64Decode(reply["certificate"].get<std::string>()),
+                    testing::HasSubstr("00112233445566778899aabbccddeeff"));
         m_appliance.tell({json{{"rotate", json::parse(accounts)}, {"requestId", request}}.dump()});
         return m_appliance.wait("thinAccountRotateResult");
     };
@@ -84,6 +88,7 @@ TEST_F(Accounts, getNewPasswords) {
     const std::string shadow = *host::readFile(m_machine.path() + "system/etc/shadow");
     EXPECT_TRUE(host::isPassword(u"new; secret", splitAny(shadow, ":")[1]));
     EXPECT_FALSE(host::account(".", "alice")->flags & host::LockedOut);
+    EXPECT_FALSE(m_log.contains("new; secret"));
 
     // Each certificate is for one time only: the same again gets no answer, the next does.
     m_appliance.tell({"repeat"});

@@ -9,7 +9,6 @@
 #include "laspio/connection.h"
 #include "laspio/socket_event_loop.h"
 #include "platform/environment.h"
-#include "platform/environment.h"
 #include "socket/wake_on_lan.h"
 #include "text/escaped_text.h"
 #include "text/strings.h"

@@ -1,11 +1,9 @@
 #include "agent/session/client_handler.h"
 
-#include <deque>
 #include <random>
 
 #include "agent/session/testing.h"
 #include "host/clock.h"
-#include "log/config.h"
 #include "text/hex.h"
 #include "wire/session_start_info.h"
 
@@ -16,24 +14,7 @@ namespace {
 
 using ClientHandler = harlen::SessionTest;
 
-// Everything that is logged.
-class WholeLog {
-public:
-    WholeLog() {
-        for (size_t i = 0; i < tavlo::categoryCount; ++i)
-            m_categories.emplace_back(tavlo::Category(i));
-    }
-    bool contains(std::string_view part) const {
-        return std::ranges::any_of(m_categories,
-                                   [&](const auto& category) { return category.contains(part); });
-    }
-
-private:
-    std::deque<tavlo::Capture> m_categories;
-};
-
 TEST_F(ClientHandler, tellsItsDeploymentUntilTheApplianceHasAcceptedIt) {
-    const WholeLog log;
     wire::HarlenClientDeployTimeInfo info;
     info.name.set("Lab 7");
     info.maxOfflineSecs.set(300);
@@ -68,9 +49,9 @@ TEST_F(ClientHandler, tellsItsDeploymentUntilTheApplianceHasAcceptedIt) {
     EXPECT_EQ(next["key"], "KEY-TWO");
     EXPECT_EQ(next["updateToken"], "TOKEN-ONE");
 
-    EXPECT_TRUE(log.contains("Server gave us a new key [****]"));
+    EXPECT_TRUE(m_log.contains("Server gave us a new key [****]"));
     for (const char* secret : {"KEY-ONE", "KEY-TWO", "TOKEN-ONE"})
-        EXPECT_FALSE(log.contains(secret)) << secret;
+        EXPECT_FALSE(m_log.contains(secret)) << secret;
 }
 
 TEST_F(ClientHandler, logsInWithWhatItCanRead) {
@@ -172,6 +153,7 @@ TEST_F(ClientHandler, leadsSupportSessionsThroughTheAgentsProxy) {
     EXPECT_EQ(m_agent.next(), "session " + withProxy);
     EXPECT_EQ(m_agent.next(), "session damaged");
     EXPECT_EQ(m_agent.next(), "session ");
+    EXPECT_FALSE(m_log.contains("secret"));
 }
 
 TEST_F(ClientHandler, saysGoodbyeWhenItIsUninstalled) {
@@ -210,7 +192,7 @@ TEST_F(ClientHandler, outlivesAnyAppliance) {
     // Messages of random bytes, none of which would end the session.
     std::mt19937 random(7);
     const uint32_t types[] = {thinHarlenStartSession, thinHarlenConfigUpdate,
-                              thinHarlenBroadcastWakeup, thinAccountRotate, thinAccountDiscovery};
+                              thinHarlenBroadcastWakeup, thinHarlenRequestStatsUpdate};
     std::string frames;
     for (int i = 0; i < 1000; ++i) {
         ThinProtocolMessage message{.type = types[random() % std::size(types)]};
@@ -218,14 +200,13 @@ TEST_F(ClientHandler, outlivesAnyAppliance) {
             message.payload += char(random() % (random() % 2 ? 8 : 256));
         frames += message.packHeader() + message.payload;
     }
-    m_appliance.tell({"raw " + toHex(frames)});
-    m_appliance.tell({"cut"});
+    m_appliance.tell({"raw " + toHex(frames), "send thinControlPing time=1"});
+    m_appliance.wait("thinControlPong");
+
+    m_appliance.tell(peers::Appliance::Actions(1000, "send thinAccountDiscovery jobId=x"));
     while (m_agent.next() != "disconnected")
         ;
-
     logIn();
-    m_appliance.tell(peers::Appliance::Actions(1000, "send thinAccountDiscovery jobId=x"));
-    EXPECT_EQ(m_agent.next(), "disconnected");
 }
 
 }  // namespace

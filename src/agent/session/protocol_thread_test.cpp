@@ -29,6 +29,26 @@ TEST_F(SessionThread, staysWithTheApplianceThatWorks) {
     attempt(false);  // on to the dead one
     attempt(false);
     attempt(true);
+    m_agent.isThresholdExceeded = true;
+    attempt(true);
+    attempt(false);
+}
+
+TEST_F(SessionThread, endsAtAnyMoment) {
+    for (int i = 0; i < 20; ++i) {
+        harlen::HarlenClientProtocolThread session(m_agent);
+        session.start();
+        session.requestConnect();
+        std::this_thread::sleep_for(std::chrono::milliseconds(3 * i));
+    }
+}
+
+TEST_F(SessionThread, waitsForAnApplianceToConnectTo) {
+    setSiteSetting("HOSTS", "");
+    m_session.requestConnect();
+    EXPECT_EQ(m_agent.next({std::chrono::milliseconds(100)}), "");
+    setSiteSetting("HOSTS", m_appliance.host());
+    EXPECT_EQ(m_agent.next(), "connecting");
 }
 
 }  // namespace

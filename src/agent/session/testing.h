@@ -3,15 +3,35 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <csignal>
+#include <deque>
 #include <string>
+#include <string_view>
 
 #include "agent/common/testing.h"
 #include "agent/session/protocol_thread.h"
 #include "config/site_settings.h"
+#include "log/config.h"
 #include "peers/appliance.h"
 
 namespace harlen {
+
+// Everything that is logged.
+class WholeLog {
+public:
+    WholeLog() {
+        for (size_t i = 0; i < tavlo::categoryCount; ++i)
+            m_categories.emplace_back(tavlo::Category(i));
+    }
+    bool contains(std::string_view part) const {
+        return std::ranges::any_of(m_categories,
+                                   [&](const auto& category) { return category.contains(part); });
+    }
+
+private:
+    std::deque<tavlo::Capture> m_categories;
+};
 
 // A session with an appliance. What the session tells the agent's logic arrives at the test:
 //
@@ -49,6 +69,7 @@ protected:
         EXPECT_EQ(m_agent.next(), "connected");
     }
 
+    const WholeLog m_log;
     host::TestHost m_machine;
     peers::Appliance m_appliance{m_machine};
     TestAgent m_agent{m_machine};

@@ -1,80 +1,288 @@
 #include "agent/update/exchange.h"
 
 #include <map>
+#include <nlohmann/json.hpp>
 #include <stdexcept>
 
+#include "agent/update/download.h"
+#include "agent/update/installation.h"
+#include "agent/update/run_copy.h"
 #include "agent/update/updater_client.h"
 #include "agent/update/upgrade_logic.h"
+#include "crypto/hash.h"
 #include "log/log.h"
 #include "nls/text.h"
 #include "platform/environment.h"
+#include "platform/file.h"
 #include "runtime/clocks.h"
+#include "runtime/thread.h"
 #include "socket/socket_watch.h"
 #include "text/escaped_text.h"
+#include "text/strings.h"
+#include "text/utf.h"
 
 using namespace std::chrono_literals;
+using nlohmann::json;
 
 namespace harlen {
 namespace {
 
-struct Offer {
+constexpr auto cachedInstaller = "autoupdate_cached_installer";
+
+// The build that agents should have.
+struct Wanted {
     FennorVersion version;
     std::map<std::string, std::string> patches;  // revisions by platform
 };
 
-// Empty when there is no whole line.
-std::string readLine(CTCPSocket& socket, size_t size) {
-    std::string line(size, 0);
-    int error = 0;
-    const int length = socket.readLine(line.data(), int(size), error);
-    line.resize(size_t(std::max(length, 0)));
-    return line;
+// An installer for it.
+struct Offer {
+    std::string name;
+    int64_t size = 0;  // 0: unknown
+    std::vector<std::string> arguments;
+    int64_t behavior = 0;  // an ExecuteBehavior, or 0 for the usual one
+};
+
+class Exchange {
+public:
+    Exchange(CTCPSocket& socket, HarlenClientLogicInterface& logic)
+        : m_socket(socket),
+          m_logic(logic),
+          m_settings(logic.settings().db()),
+          m_updater(m_settings) {}
+
+    void run(bool reset);
+
+private:
+    Wanted readWanted();
+    void checkLimits();
+    Offer request();
+    Offer requestInOldForm();
+    CPath fetch(int64_t size);
+
+    std::string readLine(int size = 65536);
+    void write(const std::string& text);
+
+    CTCPSocket& m_socket;
+    HarlenClientLogicInterface& m_logic;
+    AConfigDB& m_settings;
+    CAutoUpdaterClient m_updater;
+    SocketWatch m_watch{{300s}};
+};
+
+[[noreturn]] void askForManualUpdate(const std::string& message) {
+    throw std::runtime_error("ManualUpdateException -- " + message);
 }
 
-void write(CTCPSocket& socket, const std::string& text) {
-    int error = 0;
-    socket.writeString(text, error);  // when it fails, so does the next read
+// The code tells support where it was.
+[[noreturn]] void failToCommunicate(const std::string& code) {
+    askForManualUpdate(TR("Error communicating with server while updating software.  Please "
+                          "upgrade your software by downloading it from the website.") +
+                       "  (" + code + ")");
 }
 
-Offer readOffer(CTCPSocket& socket) {
+// It has to mean a file in the folder where we put it.
+void checkName(const std::string& name) {
+    if (name.find_first_of("/\\:") != name.npos || name == "." || name == ".." ||
+        name != removeNonPrintable(name))
+        throw std::runtime_error("bad upgrade filename provided");
+}
+
+void checkSize(int64_t size, int64_t smallest) {
+    if (size < smallest || size > largestInstaller)
+        throw std::runtime_error("bad filesize");
+}
+
+std::string hashOf(CFile& file) {
+    const auto stream = crypto::hash::engine().createStream(crypto::hash::Algorithm::SHA256);
+    std::vector<char> block(65536);
+    while (const size_t size = file.read(block.data(), 1, block.size()))
+        stream->update(block.data(), size);
+    return "sha256:" + stream->final().toHex();
+}
+
+ExecuteBehavior behaviorOf(const Offer& offer) {
+    if (offer.behavior != 0)
+        return ExecuteBehavior(offer.behavior);
+    const bool isPackage = toLower(CPath(offer.name).getExtension()) == "msi";
+    return isPackage ? ExecuteBehavior::Wait : ExecuteBehavior::EndAgent;
+}
+
+void Exchange::run(bool reset) {
+    TRACE(AUTO_UPDATER, DBG1, "CAutoUpdaterClient::performAutoUpdateProtocol");
+    const Wanted wanted = readWanted();
+    if (reset)
+        m_updater.clearAutoUpdateState();
+    const FennorVersion own = m_updater.clientVersion();
+    if (!FennorUpgradeLogic::shouldUpgrade(wanted.version, own, wanted.patches,
+                                           CEnvironment::GetPlatformName())) {
+        write("good\n");
+        m_updater.clearAutoUpdateState();
+        return;
+    }
+    checkLimits();
+    if (wanted.version <= own && wanted.version.version < "22.3" && own.version >= "22.3" &&
+        IsOSType(0x44FFFFFF, CEnvironment::GetOSType()))
+        m_settings.deleteValue("saved_creds");  // older builds can't read them
+
+    LOG(AUTO_UPDATER, INFO) << "requesting update";
+    const Offer offer = wanted.version.version < "25.1" ? requestInOldForm() : request();
+    const CPath installer = makeRunCopy(fetch(offer.size), offer.name, m_settings);
+    try {
+        if (executeUpdateFile(m_logic, wanted.version,
+                              {installer.path(), offer.arguments, behaviorOf(offer)}))
+            return;
+    } catch (const std::exception& error) {
+        LOG(AUTO_UPDATER, FATAL_ERROR) << "executeUpdateFile threw exception -- " << error.what();
+        throw;
+    }
+    askForManualUpdate(
+        TR("Software update from server did not execute.  Please upgrade your "
+           "software by downloading it from the website.  (2gws)"));
+}
+
+Wanted Exchange::readWanted() {
     LOG(HARLEN_CLIENT, INFO) << "reading initial server response";
-    const std::string line = readLine(socket, 4096);
+    const std::string line = readLine(4096);
     LOG(HARLEN_CLIENT, INFO) << "initial response read from server: " << line;
     if (line.empty())
         throw std::runtime_error("Error Communicating with server (2hc)");
     if (line.starts_with('@'))
         throw std::runtime_error("@" + unpack_ex_tr(line.substr(1)));
+    const std::vector<std::string> parts = splitAny(line, "|");
+    return {FennorVersion::fromString(parts[0]),
+            escapedTextToMap(parts.size() > 1 ? parts[1] : std::string())};
+}
 
-    const size_t end = line.find('|');
-    if (end == line.npos)
-        return {FennorVersion::fromString(line), {}};
-    const std::string patches = line.substr(end + 1, line.find('|', end + 1) - end - 1);
-    return {FennorVersion::fromString(line.substr(0, end)), escapedTextToMap(patches)};
+// Throws unless the agent may ask for an installer now.
+void Exchange::checkLimits() {
+    if (m_settings.getInt("autoupdate", 1) != 1) {
+        LOG(AUTO_UPDATER, NOTICE) << "Not requesting update and bailing";
+        write("leaving\n");
+        throw std::runtime_error(
+            TR("This software is out of date, and automatic upgrading is not enabled.  Please "
+               "contact the administrator."));
+    }
+    if (clocks::wallSeconds() < m_updater.autoUpdateDelayTimestamp()) {
+        LOG(AUTO_UPDATER, NOTICE) << "bailing -- not time to request update";
+        write("leaving\n");
+        throw std::runtime_error(
+            TR("This software is out of date, and automatic upgrading is being attempted too "
+               "often.  (1gws)"));
+    }
+    // Counted before anything can fail, or a build that breaks the agent would be fetched for ever.
+    m_updater.beginAttempt();
+    m_watch.restart({1800s});
+    if (!isRunningAsService())
+        return;
+    interruptibleSleep(2s);
+    if (const int64_t uptime = getUptimeSeconds(); uptime > 0 && uptime < 600) {
+        interruptibleSleep(std::chrono::seconds(600 - uptime));
+        throw std::runtime_error("upgrade attempted too soon after boot");
+    }
+}
+
+Offer Exchange::request() {
+    json request = {{"update_token", m_updater.updateToken()},
+                    {"platform", CEnvironment::GetPlatformName()}};
+    if (const std::string path = m_settings.getValue(cachedInstaller); !path.empty()) {
+        CFile file;
+        if (file.open(path, "rb")) {
+            const std::string hash = hashOf(file);
+            LOG(AUTO_UPDATER, DBG1) << "sending cached_hash: " << hash << " for " << path;
+            request["cached_hash"] = hash;
+        } else {
+            LOG(AUTO_UPDATER, DBG1)
+                << "cached installer not readable at " << path << ", proceeding without cache";
+            m_settings.deleteValue(cachedInstaller);
+        }
+    }
+    write("need update v2\n" + request.dump() + "\n");
+
+    const std::string reply = readLine();
+    if (reply.empty())
+        failToCommunicate("0.6gws");
+    const json values = json::parse(reply);
+    const auto number = [&](const char* name) {
+        return values.at(name).get_ref<const json::number_integer_t&>();
+    };
+    const Offer offer{values.at("filename"), number("filesize"), values.at("args"),
+                      number("execution_behavior")};
+    checkName(offer.name);
+    checkSize(offer.size, 0);
+    return offer;
+}
+
+// Appliances before 25.1.
+Offer Exchange::requestInOldForm() {
+    write("need update\n" + m_updater.updateToken() + "\n" + CEnvironment::GetPlatformName() +
+          "\n");
+    Offer offer;
+    offer.name = readLine();
+    if (offer.name.empty())
+        failToCommunicate("0gws");
+    LOG(AUTO_UPDATER, INFO) << "read filename: " << offer.name;
+    checkName(offer.name);
+
+    const std::string size = readLine();
+    if (size.empty())
+        failToCommunicate("0.5gws");
+    offer.size = stringToInt64(size);
+    LOG(AUTO_UPDATER, INFO) << "read filesize: " << offer.size;
+    checkSize(offer.size, 1);
+
+    offer.arguments = splitAny(readLine(4096), " ");
+    std::erase(offer.arguments, "");
+    return offer;
+}
+
+CPath Exchange::fetch(int64_t size) {
+    const std::string status = readLine();
+    if (status == "data follows") {
+        const CPath installer = downloadInstaller(m_socket, size);
+        m_settings.setValue(cachedInstaller, installer.path());
+        LOG(AUTO_UPDATER, DBG1) << "cached installer saved at: " << installer.path();
+        return installer;
+    }
+    if (status == "not modified") {
+        const CPath installer = m_settings.getValue(cachedInstaller);
+        if (installer.path().empty())
+            throw std::runtime_error(
+                "server sent 'not modified' when we have no cached file already");
+        LOG(AUTO_UPDATER, INFO) << "server said not modified, using cached installer: "
+                                << installer.path();
+        if (!installer.exists())
+            failToCommunicate("cache-miss-gws");
+        return installer;
+    }
+    if (!status.empty()) {
+        LOG(AUTO_UPDATER, ERROR) << "unexpected response from server when trying to update: "
+                                 << status;
+        failToCommunicate("2gws");
+    }
+    const bool hasToken = !m_updater.updateToken().empty();
+    LOG(GWS, INFO) << (hasToken ? "update token was: ****" : "update token was blank");
+    failToCommunicate(hasToken ? "1gws" : "1.1gws");
+}
+
+// Empty when the connection ends before the line does.
+std::string Exchange::readLine(int size) {
+    std::string line(size_t(size), 0);
+    int error = 0;
+    const int length = m_socket.readLine(line.data(), size, error);
+    line.resize(length > 0 && error <= 0 ? size_t(length) : 0);
+    return line;
+}
+
+void Exchange::write(const std::string& text) {
+    int error = 0;
+    m_socket.writeString(text, error);  // if it fails, so does the next read
 }
 
 }  // namespace
 
 void performUpgradeProtocol(CTCPSocket& socket, HarlenClientLogicInterface& logic, bool reset) {
-    const SocketWatch watch({300s});
-    const Offer offer = readOffer(socket);
-
-    CAutoUpdaterClient updater(logic.settings().db());
-    if (reset)
-        updater.clearAutoUpdateState();
-    if (!FennorUpgradeLogic::shouldUpgrade(offer.version, updater.clientVersion(), offer.patches,
-                                           CEnvironment::GetPlatformName())) {
-        write(socket, "good\n");
-        updater.clearAutoUpdateState();
-        return;
-    }
-    if (clocks::wallSeconds() < updater.autoUpdateDelayTimestamp()) {
-        LOG(AUTO_UPDATER, NOTICE) << "bailing -- not time to request update";
-        write(socket, "leaving\n");
-        throw std::runtime_error(
-            TR("This software is out of date, and automatic upgrading is being attempted too "
-               "often.  (1gws)"));
-    }
-    throw std::runtime_error("no way to fetch an installer");
+    Exchange(socket, logic).run(reset);
 }
 
 }  // namespace harlen

@@ -6,6 +6,7 @@
 
 #include "config/ini_file_config_db.h"
 #include "host/testing.h"
+#include "runtime/clocks.h"
 
 namespace {
 
@@ -31,6 +32,17 @@ TEST_F(UpdaterClient, forgetsItsAttemptsWithTheirInstallers) {
     EXPECT_FALSE(CPath(copy).exists());
     EXPECT_FALSE(m_settings.getStored("autoupdate_installer", {}));
     EXPECT_FALSE(m_settings.getStored("autoupdate_cached_installer", {}));
+}
+
+TEST_F(UpdaterClient, asksLessOftenEachTime) {
+    for (const int minutes : {1, 4, 9}) {
+        m_updater.beginAttempt();
+        EXPECT_NEAR(double(m_updater.autoUpdateDelayTimestamp() - clocks::wallSeconds()),
+                    60 * minutes, 5);
+    }
+    m_settings.setInt("autoupdate_attempt_count", 2147483647);
+    m_updater.beginAttempt();
+    EXPECT_NEAR(double(m_updater.autoUpdateDelayTimestamp() - clocks::wallSeconds()), 21660, 5);
 }
 
 TEST_F(UpdaterClient, knowsItsBuild) {

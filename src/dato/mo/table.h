@@ -60,9 +60,21 @@ consteval std::array<MetaClassBase::Member, sizeof...(N)> membersOf(
     return {{{TagAt<T, First + N>::meta, memberOf<T, TagAt<T, First + N>>}...}};
 }
 
-template <class T, unsigned... N>
-consteval bool holdsSecrets(std::integer_sequence<unsigned, N...>) {
-    return ((TagAt<T, N>::meta.isSecret || ar::isSecret<typename TagAt<T, N>::Value>) || ...);
+template <class T, unsigned First, unsigned... N>
+consteval bool addsSecrets(std::integer_sequence<unsigned, N...>) {
+    return ((TagAt<T, First + N>::meta.isSecret ||
+             ar::isSecret<typename TagAt<T, First + N>::Value>) || ...);
+}
+
+template <class T>
+consteval bool holdsSecrets() {
+    if constexpr (std::same_as<T, Object>) {
+        return false;
+    } else {
+        constexpr unsigned inherited = attributeCount<typename T::ParentClass>;
+        return holdsSecrets<typename T::ParentClass>() ||
+               addsSecrets<T, inherited>(FirstOrdinals<attributeCount<T> - inherited>());
+    }
 }
 
 consteval bool idsDiffer(std::span<const MetaClassBase::Member> members) {
@@ -112,5 +124,4 @@ private:
 }  // namespace dato::mo
 
 template <std::derived_from<dato::mo::Object> T>
-inline constexpr bool dato::ar::isSecret<T> = dato::mo::detail::holdsSecrets<T>(
-    dato::mo::detail::FirstOrdinals<dato::mo::detail::attributeCount<T>>());
+inline constexpr bool dato::ar::isSecret<T> = dato::mo::detail::holdsSecrets<T>();

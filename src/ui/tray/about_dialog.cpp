@@ -4,6 +4,7 @@
 #include <QGridLayout>
 
 #include "config/site_settings.h"
+#include "crash/crash_dump.h"
 #include "nls/text.h"
 #include "platform/environment.h"
 #include "ui/application.h"
@@ -116,4 +117,11 @@ void AboutDialog::setAuthorizationIndicatorVisible(bool visible) {
 }
 void AboutDialog::setScheduleIndicatorVisible(bool visible) {
     m_schedule->setVisible(visible);
+}
+
+void AboutDialog::accept() {
+    constexpr Qt::KeyboardModifiers all = Qt::ControlModifier | Qt::AltModifier | Qt::ShiftModifier;
+    if ((QGuiApplication::keyboardModifiers() & all) == all)
+        CrashNow("qel-harl manual crash");
+    QDialog::accept();
 }

@@ -15,6 +15,9 @@ public:
     void setAuthorizationIndicatorVisible(bool visible);
     void setScheduleIndicatorVisible(bool visible);
 
+    // With Control, Alt and Shift held the process crashes, to see what becomes of its dump.
+    void accept() override;
+
 private:
     QWidget* makeHeader();
     QWidget* makeBody();

@@ -1,0 +1,125 @@
+#include "agent/button/callback_button_direct.h"
+
+#include <algorithm>
+#include <climits>
+#include <stdexcept>
+
+#include "agent/button/request.h"
+#include "log/log.h"
+#include "nls/text.h"
+#include "platform/base64.h"
+#include "platform/environment.h"
+#include "platform/folders.h"
+
+using nlohmann::json;
+
+namespace harlen {
+namespace {
+
+template <class T>
+void readInto(dato::mo::Attribute<T>& attribute, const json& answer, const char* member) {
+    if (answer.contains(member))
+        attribute.set(answer[member].get<T>());
+}
+
+}  // namespace
+
+CallbackButton::Behavior CallbackButtonDirect::behavior(const std::string& id,
+                                                        const std::string& localeCode) {
+    TRACE(HARLEN_CLIENT, DBG1, "harlen::CallbackButtonDirect::behavior");
+    if (!m_download.isRunning())
+        m_download.start("cb-wqc-dl", [this] { downloadSessionClient(); });
+
+    const json answer =
+        makeCBHTTPRequest(m_agent, CHTTPRequest::Get10, id, "callback_button_behavior",
+                          {{"locale_code", localeCode}});
+    Behavior behavior;
+    readInto(behavior.messages, answer, "messages");
+    readInto(behavior.directQueueName, answer, "direct_queue_name");
+    readInto(behavior.allowAccessKey, answer, "allow_access_key");
+    readInto(behavior.frontendSurveyFormDesc, answer, "frontend_survey_form_description");
+    if (behavior.frontendSurveyFormDesc.isSet())
+        behavior.frontendSurveyFormDesc.set(base64Decode(*behavior.frontendSurveyFormDesc));
+    const ButtonTitles titles(answer);
+    behavior.title.set(titles.title);
+    behavior.shortTitle.set(titles.shortTitle);
+
+    const std::string picture =
+        m_agent.settings().db().getValue("profile_icon_file", "bogus", "callback_button");
+    behavior.profileImagePath.set((CEnvironment::GetAppDataDir() / picture).path());
+    return behavior;
+}
+
+void CallbackButtonDirect::downloadSessionClient() {
+    try {
+        m_client.download_wqc();
+    } catch (const std::exception& error) {
+        LOG(HARLEN_CLIENT, ERROR) << "exception from download_wqc -- " << error.what();
+    }
+}
+
+CallbackButton::SubmitResult CallbackButtonDirect::submitDirect(const std::string& id,
+                                                                const std::string& localeCode) {
+    TRACE(HARLEN_CLIENT, DBG1, "harlen::CallbackButtonDirect::submitDirect");
+    return submit(id, "submit_direct", {{"locale_code", localeCode}});
+}
+
+CallbackButton::SubmitResult CallbackButtonDirect::submitAccessKey(const std::string& id,
+                                                                   const std::string& localeCode,
+                                                                   const std::string& accessKey) {
+    TRACE(HARLEN_CLIENT, DBG1, "harlen::CallbackButtonDirect::submitAccessKey");
+    return submit(id, "submit_access_key",
+                  {{"locale_code", localeCode}, {"access_key", accessKey}});
+}
+
+CallbackButton::SubmitResult CallbackButtonDirect::submitFrontendSurvey(
+    const std::string& id, const std::string& localeCode, const std::string& values) {
+    TRACE(HARLEN_CLIENT, DBG1, "harlen::CallbackButtonDirect::submitFrontendSurvey");
+    return submit(id, "submit_frontend_survey", {{"locale_code", localeCode}, {"values", values}});
+}
+
+CallbackButton::SubmitResult CallbackButtonDirect::submit(
+    const std::string& id, const std::string& way, std::map<std::string, std::string> values) {
+    TRACE(HARLEN_CLIENT, DBG1, "harlen::CallbackButtonDirect::submit");
+    try {
+        const std::string program = m_client.download_wqc();
+        json answer = makeCBHTTPRequest(m_agent, CHTTPRequest::Post10, id, "callback_button/" + way,
+                                        std::move(values));
+        return handleSubmission(program, answer["startInfo"].get<std::string>(),
+                                answer["elevationMode"].get<double>());
+    } catch (const std::exception& error) {
+        LOG(HARLEN_CLIENT, ERROR) << "exception while submitting callback button -- "
+                                  << error.what();
+        SubmitResult result;
+        result.error.set({false, EX_TR("Failure while submitting information."), error.what()});
+        return result;
+    }
+}
+
+// Mode 0 wants the session client to run as the user, whose process starts it; 1 and 2 with the
+// rights of the service, if it has more.
+CallbackButton::SubmitResult CallbackButtonDirect::handleSubmission(const std::string& program,
+                                                                    const std::string& startInfo,
+                                                                    double elevationMode) {
+    TRACE(HARLEN_CLIENT, DBG1, "harlen::CallbackButtonDirect::handleSubmission");
+    const int mode = int(std::clamp<double>(elevationMode, INT_MIN, INT_MAX));
+    if (mode < 0 || mode > 2)
+        throw std::runtime_error("unhandled elevation mode: " + std::to_string(mode));
+    SubmitResult result;
+    if (mode != 0 && CEnvironment::IsElevated()) {
+        m_client.eventLaunchWQC.emit(program, startInfo);
+    } else {
+        result.wqcInstallerPath.set(program);
+        result.supportSessionStartInfo.set(startInfo);
+    }
+    return result;
+}
+
+std::pair<std::string, std::string> CallbackButtonDirect::fetchRDF(const std::string& localeCode) {
+    std::string fetched = m_nls.fetchRDF(m_nls.systemLocaleCode(localeCode), {}, false);
+    if (fetched.empty())
+        fetched = "en-us";
+    return {fetched, m_nls.lastDownloadedRDFFilename(fetched)};
+}
+
+}  // namespace harlen

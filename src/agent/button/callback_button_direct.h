@@ -1,0 +1,44 @@
+#pragma once
+
+#include "agent/common/callback_button.h"
+#include "agent/common/logic_interface.h"
+#include "agent/endpoint/session_client.h"
+#include "agent/start/nls_context.h"
+#include "runtime/thread.h"
+
+namespace harlen {
+
+// The callback button in the service, which asks the appliance as the agent.
+//
+// It belongs to one thread. A submission never throws: its result tells the failure.
+class CallbackButtonDirect : public CallbackButton {
+public:
+    // All of them have to outlive it.
+    CallbackButtonDirect(HarlenClientLogicInterface& agent, SessionClient& client, NLSContext& nls)
+        : m_agent(agent), m_client(client), m_nls(nls) {}
+
+    // Also gets the session client meanwhile, which a submission then needn't wait for.
+    Behavior behavior(const std::string& id, const std::string& localeCode) override;
+
+    SubmitResult submitDirect(const std::string& id, const std::string& localeCode) override;
+    SubmitResult submitAccessKey(const std::string& id, const std::string& localeCode,
+                                 const std::string& accessKey) override;
+    SubmitResult submitFrontendSurvey(const std::string& id, const std::string& localeCode,
+                                      const std::string& values) override;
+
+    std::pair<std::string, std::string> fetchRDF(const std::string& localeCode) override;
+
+private:
+    SubmitResult submit(const std::string& id, const std::string& way,
+                        std::map<std::string, std::string> values);
+    SubmitResult handleSubmission(const std::string& program, const std::string& startInfo,
+                                  double elevationMode);
+    void downloadSessionClient();
+
+    HarlenClientLogicInterface& m_agent;
+    SessionClient& m_client;
+    NLSContext& m_nls;
+    CThread m_download;  // last
+};
+
+}  // namespace harlen

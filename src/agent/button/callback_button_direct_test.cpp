@@ -1,0 +1,216 @@
+#include "agent/button/callback_button_direct.h"
+
+#include <gmock/gmock.h>
+
+#include "agent/button/testing.h"
+#include "crypto/hash.h"
+#include "crypto/mac.h"
+#include "host/process.h"
+#include "log/config.h"
+#include "platform/base64.h"
+#include "socket/http_text.h"
+#include "text/strings.h"
+
+using harlen::CallbackButton;
+using harlen::TestButton;
+using nlohmann::json;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using namespace std::literals;
+
+namespace {
+
+constexpr auto sha256 = crypto::hash::Algorithm::SHA256;
+
+// Every line of the log, of whatever category.
+class WholeLog {
+public:
+    WholeLog() {
+        for (size_t i = 0; i < tavlo::categoryCount; ++i)
+            m_captures.push_back(std::make_unique<tavlo::Capture>(tavlo::Category(i)));
+    }
+    bool contains(std::string_view part) const {
+        return std::ranges::any_of(m_captures, [&](auto& log) { return log->contains(part); });
+    }
+
+private:
+    std::vector<std::unique_ptr<tavlo::Capture>> m_captures;
+};
+
+// As the appliance makes it from the request that it has received.
+std::string signatureOf(json request, const std::string& key) {
+    json& headers = request["headers"];
+    const std::string content =
+        headers["x-ks-qel-content-nonce"].get<std::string>() + request["body"].get<std::string>();
+    const std::string digest =
+        crypto::hash::engine().digest(sha256, content.data(), content.size()).toBase64();
+    const std::string text = "POST\n" + request["event"].get<std::string>() + "\n" +
+                             headers["x-ks-qel-date"].get<std::string>() + ";www.example;" +
+                             headers["x-ks-qel-content-nonce"].get<std::string>() + ";" + digest;
+    return crypto::mac::engine()
+        .create(crypto::mac::Algorithm::HMAC, sha256, {key.data(), key.size(), 'n'})
+        ->update(text.data(), text.size())
+        .final()
+        .toBase64();
+}
+
+class CallbackButtonDirect : public testing::Test, protected TestButton {
+protected:
+    harlen::CallbackButtonProxied m_button{user->client};
+};
+
+TEST_F(CallbackButtonDirect, tellsWhatTheApplianceOffers) {
+    const std::string form = "FORMDESC:2:f1:";
+    appliance.once(page("callback_button_behavior"),
+                   {answer(200, json({{"messages", {"[b]a[/b]", ""}},
+                                      {"direct_queue_name", "IT"},
+                                      {"allow_access_key", true},
+                                      {"frontend_survey_form_description", base64Encode(form)},
+                                      {"title", "Help"}})
+                                    .dump())});
+    CallbackButton::Behavior behavior = m_button.behavior("4711", "de-de");
+    EXPECT_THAT(*behavior.messages, ElementsAre("[b]a[/b]", ""));
+    EXPECT_EQ(*behavior.directQueueName, "IT");
+    EXPECT_TRUE(*behavior.allowAccessKey);
+    EXPECT_EQ(*behavior.frontendSurveyFormDesc, form);
+    EXPECT_EQ(*behavior.title + *behavior.shortTitle, "HelpHelp");
+    EXPECT_EQ(*behavior.profileImagePath, machine.path() + "data/bogus");
+    const json request = appliance.wait(page("callback_button_behavior"));
+    EXPECT_EQ(request["query"], json({{"locale_code", "de-de"}, {"platform", "winNT-64"}}));
+    EXPECT_EQ(request["headers"]["accept"], "application/json");
+
+    appliance.once(page("callback_button_behavior"), {answer(200, "[1]")});
+    behavior = m_button.behavior("4711", "de-de");
+    EXPECT_EQ(*behavior.title + *behavior.shortTitle, "missing titlemissing title");
+    EXPECT_FALSE(behavior.allowAccessKey.isSet());
+}
+
+TEST_F(CallbackButtonDirect, startsSessionsByKey) {
+    const WholeLog log;
+    const CallbackButton::SubmitResult result = m_button.submitAccessKey("4711", "en-us", "123456");
+    EXPECT_TRUE(result.error->success);
+    EXPECT_EQ(*result.supportSessionStartInfo, "110x7731");
+    EXPECT_EQ(host::run({"/bin/sh", "-c", "head -c 9 " + *result.wqcInstallerPath})->text,
+              "#!/bin/sh");
+
+    const json request = appliance.wait(page("callback_button/submit_access_key"));
+    EXPECT_EQ(request["body"],
+              R"({"access_key":"123456","locale_code":"en-us","platform":"winNT-64"})");
+    EXPECT_EQ(request["query"], json::object());
+    EXPECT_EQ(request["headers"]["content-type"], "application/json");
+    EXPECT_THAT(request["headers"]["authorization"].get<std::string>(),
+                HasSubstr("Signature=" + urlEncode(signatureOf(request, "K3Y")) + "&"));
+
+    appliance.on(page("callback_button/submit_access_key"),
+                 {answer(200, R"({"startInfo":110x7731})")});
+    EXPECT_FALSE(m_button.submitAccessKey("4711", "en-us", "123456").error->success);
+    EXPECT_TRUE(log.contains("HTTP response -- 200 -- "));
+    EXPECT_FALSE(log.contains("110x7731"));
+    EXPECT_FALSE(log.contains("123456"));
+}
+
+TEST_F(CallbackButtonDirect, submitsTheAnswersOfAForm) {
+    m_button.submitFrontendSurvey("4711", "de-de", "email=a\\;b=c;n=\xc3\xbc;");
+    EXPECT_EQ(appliance.wait(page("callback_button/submit_frontend_survey"))["body"],
+              "{\"locale_code\":\"de-de\",\"platform\":\"winNT-64\","
+              "\"values\":\"email=a\\\\;b=c;n=\xc3\xbc;\"}");
+}
+
+TEST_F(CallbackButtonDirect, startsTheSessionClientItselfWhenThatNeedsMoreRights) {
+    std::string launched;
+    signals::has_slots slots;
+    client.eventLaunchWQC.connect(
+        &slots, [&](const std::string&, const std::string& info) { launched = info; });
+    const struct {
+        const char* mode;
+        bool isElevated, isLaunchedHere;
+    } cases[] = {{"0", true, false}, {"1", false, false}, {"1", true, true}, {"2.0", true, true}};
+    for (const auto& [mode, isElevated, isLaunchedHere] : cases) {
+        machine.set({{"elevated", isElevated}});
+        appliance.on(
+            page("callback_button/submit_direct"),
+            {answer(200, std::string(R"({"startInfo":"INFO","elevationMode":)") + mode + "}")});
+        launched.clear();
+        const auto result = m_button.submitDirect("4711", "en-us");
+        EXPECT_TRUE(result.error->success);
+        EXPECT_EQ(launched, isLaunchedHere ? "INFO" : "") << mode;
+        EXPECT_EQ(*result.supportSessionStartInfo, isLaunchedHere ? "" : "INFO") << mode;
+        EXPECT_EQ(result.wqcInstallerPath->empty(), isLaunchedHere) << mode;
+    }
+}
+
+TEST_F(CallbackButtonDirect, saysWhyASubmissionFailed) {
+    const std::string charset = "application/json; charset=utf-8";
+    const struct {
+        std::string answer, details;
+    } cases[] = {
+        {answer(404, R"({"message":"No such key"})"),
+         "No such key --- Occurred while making callback button request"},
+        {answer(404, R"({"message":"","error":"Closed"})", charset),
+         "Closed --- Occurred while making callback button request"},
+        {answer(500, R"({"message":"","error":""})"),
+         "unknown --- Occurred while making callback button request"},
+        {answer(400, R"({"error":"Closed"})"), "type must be string, but is null"},
+        {answer(400, "Closed"), "not valid JSON"},
+        {answer(500, "{}", "Application/JSON"), "content type -- Application/JSON"},
+        {answer(302, "{}"), "request (302)"},
+        {answer(204, "", "text/plain"), "unexpected content-type -- "},
+        {answer(200, "{}", charset), "unexpected content-type -- " + charset},
+        {answer(200, R"({"elevationMode":0})"), "type must be string, but is null"},
+        {answer(200, R"({"startInfo":"x","elevationMode":true})"),
+         "type must be number, but is boolean"},
+        {answer(200, R"({"startInfo":"x","elevationMode":3})"), "unhandled elevation mode: 3"},
+        {answer(200, R"({"startInfo":"x","elevationMode":-1e300})"),
+         "unhandled elevation mode: -2"},
+    };
+    for (const auto& [answer, details] : cases) {
+        appliance.on(page("callback_button/submit_direct"), {answer});
+        const DetailedError error = *m_button.submitDirect("4711", "en-us").error;
+        EXPECT_FALSE(error.success);
+        EXPECT_EQ(error.message, "Failure while submitting information.");
+        EXPECT_THAT(error.details, HasSubstr(details));
+    }
+
+    appliance.on("/get_wqc", {"answer 500"});
+    agent.settings().setCachedWqcHash("");
+    EXPECT_THAT(m_button.submitDirect("4711", "en-us").error->details, HasSubstr("500"));
+}
+
+TEST_F(CallbackButtonDirect, refusesOffersThatMakeNoSense) {
+    const struct {
+        const char *answer, *error;
+    } cases[] = {
+        {R"({"messages":"a"})", "type must be array, but is string"},
+        {R"({"direct_queue_name":1})", "type must be string, but is number"},
+        {R"({"allow_access_key":"yes"})", "type must be boolean, but is string"},
+        {R"({"frontend_survey_form_description":null})", "type must be string, but is null"},
+    };
+    for (const auto& [said, expected] : cases) {
+        appliance.on(page("callback_button_behavior"), {answer(200, said)});
+        try {
+            m_button.behavior("4711", "en-us");
+            ADD_FAILURE() << said;
+        } catch (const dato::rp::Exception& error) {
+            EXPECT_THAT(error.what(), HasSubstr(expected));
+        }
+    }
+}
+
+// The id comes from the command line of a user, who must not choose what the agent signs.
+TEST_F(CallbackButtonDirect, asksOnlyForButtons) {
+    EXPECT_THROW(m_button.behavior("..", "en-us"), std::runtime_error);
+    EXPECT_FALSE(m_button.submitDirect(".", "en-us").error->success);
+
+    const std::string path = "/harlen_client/a%2Fb%3Fc%20d%0A-._~/callback_button_behavior";
+    appliance.on(path, {answer(200, "{}")});
+    m_button.behavior("a/b?c d\n-._~", "en-us");
+    appliance.wait(path);
+}
+
+TEST_F(CallbackButtonDirect, hasThePackOfALanguage) {
+    const std::string pack = machine.path() + "data/en-us.rdf";
+    EXPECT_EQ(m_button.fetchRDF("de_AT.UTF-8"), std::pair("en-us"s, pack));
+    EXPECT_TRUE(CPath::existsPath(pack));
+}
+
+}  // namespace

@@ -1,0 +1,51 @@
+#include "agent/button/shortcuts.h"
+
+#include <stdexcept>
+
+#include "log/log.h"
+#include "text/escaped_text.h"
+
+namespace harlen {
+namespace {
+
+constexpr auto titleKey = "title";
+constexpr auto placesKey = "shortcutLocations";
+
+std::string shortcutLocationToText(const host::ShortcutPlace& place) {
+    return mapToEscapedText({{"kind", place.isDesktop ? "desktop" : "menu"},
+                             {"all", place.isForAllUsers ? "1" : "0"},
+                             {"folder", place.folder}});
+}
+
+host::ShortcutPlace shortcutLocationFromText(const std::string& text) {
+    auto place = escapedTextToMap(text);
+    return {place["kind"] == "desktop", place["all"] == "1", place["folder"]};
+}
+
+}  // namespace
+
+void ButtonShortcuts::create(AConfigDB& settings) const {
+    if (!settings.setValue(titleKey, title))
+        throw std::runtime_error("can't remember the shortcuts");
+    std::vector<std::string> made;
+    for (const host::ShortcutPlace& place : places) {
+        const std::string text = shortcutLocationToText(place);
+        if (host::createShortcut(title, icon, arguments, place) == host::Error::None)
+            made.push_back(text);
+        else
+            LOG(HARLEN_CLIENT, ERROR) << "an error occurred while creating a shortcut (" << title
+                                      << ") -- (" << text << ").. continuing";
+    }
+    settings.setArray(placesKey, made);
+}
+
+void removeButtonShortcuts(AConfigDB& settings) {
+    const std::string title = settings.getValue(titleKey);
+    for (const std::string& text : settings.getArray(placesKey)) {
+        if (host::removeShortcut(title, shortcutLocationFromText(text)) != host::Error::None)
+            LOG(HARLEN_CLIENT, ERROR)
+                << "error removing shortcut (" << title << " -- " << text << ").. continuing";
+    }
+}
+
+}  // namespace harlen

@@ -1,0 +1,198 @@
+#include "agent/core/cluster.h"
+
+#include <algorithm>
+#include <random>
+#include <ranges>
+
+#include "dato/ar/unarchiver.h"
+#include "log/log.h"
+#include "runtime/clocks.h"
+#include "socket/service_name.h"
+
+namespace harlen {
+namespace {
+
+using Nodes = HarlenClientSettings::Nodes;
+
+std::string withPort(const std::string& host, const std::string& port) {
+    return port.empty() ? host : host + ":" + port;
+}
+
+class AddressList {
+public:
+    explicit AddressList(const Nodes& nodes) : m_nodes(nodes) {}
+
+    void add(const char* label, const RClusterNodeInfo& node) {
+        add(label, withPort(node.canonicalHostname, std::to_string(node.port)), node.isEnabled);
+    }
+    // An address that is none of the nodes counts as enabled.
+    void add(const char* label, const std::string& host, const std::string& port) {
+        const auto node = std::ranges::find_if(m_nodes, [&](const RClusterNodeInfo& other) {
+            return other.canonicalHostname == host && std::to_string(other.port) == port;
+        });
+        add(label, withPort(host, port), node == m_nodes.end() || node->isEnabled);
+    }
+
+    std::vector<std::string> all() && {
+        std::ranges::move(m_disabled, std::back_inserter(m_enabled));
+        return std::move(m_enabled);
+    }
+
+private:
+    void add(const char* label, const std::string& address, bool isEnabled) {
+        auto& addresses = isEnabled ? m_enabled : m_disabled;
+        if (std::ranges::find(addresses, address) != addresses.end())
+            return;
+        addresses.push_back(address);
+        LOG(HARLEN_CLIENT, DBG1) << label << " " << address << " added to cluster node addresses";
+    }
+
+    const Nodes& m_nodes;
+    std::vector<std::string> m_enabled;
+    std::vector<std::string> m_disabled;
+};
+
+void logDamage(const dato::ar::UnarchiveError& error) {
+    LOG(HARLEN_CLIENT, ERROR) << "the stored cluster nodes are damaged -- " << error.what();
+}
+
+template <class Reader>
+auto readable(Reader read) -> decltype(read()) {
+    try {
+        return read();
+    } catch (const dato::ar::UnarchiveError& error) {
+        logDamage(error);
+        return {};
+    }
+}
+
+void addServiceTargets(AddressList& addresses, const std::string& service) {
+    try {
+        for (const auto& targets : std::views::values(CNetworkServiceName(service).resolve())) {
+            for (const net::HostPortPair& target : targets)
+                addresses.add("SRV Address", target.host(), std::to_string(target.port()));
+        }
+    } catch (const std::exception& error) {
+        LOG(HARLEN_CLIENT, ERROR) << "exception in SRV record handling -- " << error.what()
+                                  << " -- falling back to random";
+    }
+}
+
+void sortByTimezone(Nodes& nodes, std::mt19937& random) {
+    sortClusterNodesByTimezone(nodes, clocks::utcOffsetSeconds());
+    for (auto begin = nodes.begin(); begin != nodes.end();) {
+        const auto end = std::find_if(begin, nodes.end(), [&](const RClusterNodeInfo& node) {
+            return node.timezoneOffset != begin->timezoneOffset;
+        });
+        std::shuffle(begin, end, random);
+        begin = end;
+    }
+}
+
+std::vector<std::string> buildClusterNodesAddressesToConnect(const HarlenClientSettings& settings) {
+    TRACE(HARLEN_CLIENT, DBG1, "harlen::HarlenClientLogic::buildClusterNodesAddressesToConnect");
+    Nodes nodes = readable([&] { return settings.clusterNodes(); });
+    if (nodes.empty())
+        return {};
+
+    AddressList addresses(nodes);
+    if (const auto preferred = readable([&] { return settings.clusterPreferredNode(); }))
+        addresses.add("Cluster preferred node", *preferred);
+
+    const std::string method = settings.clusterNodesChooseMethod();
+    auto options = settings.clusterNodesOptions();
+    const std::string& host = options["hostname"];
+    const std::string& port = options["port"];
+    if (!host.empty()) {
+        if (method == "a_record")
+            addresses.add("A Record Address", host, port);
+        else if (method == "anycast")
+            addresses.add("Any Cast Address", host, port);
+    }
+    if (method == "srv_record")
+        addServiceTargets(addresses, withPort(host, port));
+
+    std::mt19937 random{std::random_device{}()};
+    if (method == "timezone_offset")
+        sortByTimezone(nodes, random);
+    else
+        std::ranges::shuffle(nodes, random);
+    for (const RClusterNodeInfo& node : nodes)
+        addresses.add("Cluster node", node);
+    return std::move(addresses).all();
+}
+
+}  // namespace
+
+Cluster::Cluster(HarlenClientSettings& settings)
+    : m_settings(settings), m_addresses(buildClusterNodesAddressesToConnect(settings)) {}
+
+bool Cluster::configure(const wire::HarlenClientConfig& config) {
+    if (!*config.isClusteringSupported) {
+        LOG(HARLEN_CLIENT, INFO) << "Writing non-clustered configuration.";
+        m_isThresholdExceeded = false;
+        store({});
+        setAddresses({});
+        return false;
+    }
+
+    LOG(HARLEN_CLIENT, INFO) << "Writing clustered configuration.";
+    if (config.serverConnectionThreshold.isSet() && config.serverConnectionCount.isSet())
+        m_isThresholdExceeded = *config.serverConnectionThreshold < *config.serverConnectionCount;
+    if (!config.clusterNodes.isSet() || !config.clusterNodesChooseMethod.isSet() ||
+        !config.clusterNodesOptions.isSet())
+        return false;
+    const bool changed = isNews(config);
+    store(config);
+    if (changed)
+        setAddresses(buildClusterNodesAddressesToConnect(m_settings));
+    return changed;
+}
+
+// Which nodes there are and which of them are enabled counts, not what else is known of them.
+bool Cluster::isNews(const wire::HarlenClientConfig& config) const {
+    if (m_settings.clusterNodesChooseMethod() != *config.clusterNodesChooseMethod) {
+        LOG(HARLEN_CLIENT, DBG1) << "Cluster nodes choose method updated";
+        return true;
+    }
+    if (m_settings.clusterNodesOptions() != *config.clusterNodesOptions) {
+        LOG(HARLEN_CLIENT, DBG1) << "Cluster nodes choose options updated";
+        return true;
+    }
+    try {
+        return !std::ranges::equal(m_settings.clusterNodes(), *config.clusterNodes,
+                                   [](const RClusterNodeInfo& a, const RClusterNodeInfo& b) {
+                                       return a.nodeID == b.nodeID && a.isEnabled == b.isEnabled;
+                                   });
+    } catch (const dato::ar::UnarchiveError& error) {
+        logDamage(error);
+        return true;
+    }
+}
+
+void Cluster::store(const wire::HarlenClientConfig& config) {
+    m_settings.setClusterNodes(*config.clusterNodes);
+    m_settings.setClusterNodesChooseMethod(*config.clusterNodesChooseMethod);
+    m_settings.setClusterNodesOptions(*config.clusterNodesOptions);
+    m_settings.setClusterPreferredNode(*config.clusterPreferredNode);
+}
+
+bool Cluster::isGoodChoice(const std::string& host) const {
+    const std::vector<std::string> all = addresses();
+    if (all.empty() || host == all.front())
+        return true;
+    return m_settings.clusterNodesChooseMethod() == "random" &&
+           std::ranges::find(all, host) != all.end();
+}
+
+std::vector<std::string> Cluster::addresses() const {
+    const std::lock_guard lock(m_mutex);
+    return m_addresses;
+}
+
+void Cluster::setAddresses(std::vector<std::string> addresses) {
+    const std::lock_guard lock(m_mutex);
+    m_addresses = std::move(addresses);
+}
+
+}  // namespace harlen

@@ -1,0 +1,139 @@
+#include "agent/core/cluster.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <ctime>
+
+#include "config/ini_file_config_db.h"
+#include "host/testing.h"
+#include "peers/dns.h"
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+using testing::UnorderedElementsAre;
+
+namespace {
+
+RClusterNodeInfo node(uint32_t id, bool isEnabled, int timezone = 0) {
+    return {id, isEnabled, "n" + std::to_string(id), 443, false, timezone};
+}
+
+class Cluster : public testing::Test {
+protected:
+    // The addresses that a newly started agent tries.
+    std::vector<std::string> addresses() { return harlen::Cluster(m_settings).addresses(); }
+
+    void choose(const std::string& method, harlen::HarlenClientSettings::TextMap options = {}) {
+        m_settings.setClusterNodesChooseMethod(method);
+        m_settings.setClusterNodesOptions(options);
+    }
+
+    wire::HarlenClientConfig config() {
+        wire::HarlenClientConfig config;
+        config.isClusteringSupported.set(true);
+        config.clusterNodes.set({node(1, true), node(2, true)});
+        config.clusterNodesChooseMethod.set("random");
+        config.clusterNodesOptions.set({});
+        return config;
+    }
+
+    host::TestHost m_machine;
+    CINIFileConfigDB m_store{m_machine.path() + "settings.ini"};
+    harlen::HarlenClientSettings m_settings{m_store};
+};
+
+TEST_F(Cluster, triesEnabledNodesFirst) {
+    EXPECT_THAT(addresses(), IsEmpty());
+    m_settings.setClusterPreferredNode(node(3, true));
+    EXPECT_THAT(addresses(), IsEmpty());
+
+    m_settings.setClusterNodes({node(1, false)});
+    EXPECT_THAT(addresses(), ElementsAre("n3:443", "n1:443"));
+
+    m_settings.setClusterNodes({node(1, false), node(2, true), node(3, true)});
+    EXPECT_THAT(addresses(), ElementsAre("n3:443", "n2:443", "n1:443"));
+}
+
+TEST_F(Cluster, triesTheNearestTimezoneFirst) {
+    setenv("TZ", "XXX-1", 1);
+    tzset();
+    m_settings.setClusterNodes(
+        {node(1, true, -5), node(2, false, 1), node(3, true, 1), node(4, true, 1)});
+    choose("timezone_offset");
+    const std::vector<std::string> all = addresses();
+    ASSERT_EQ(all.size(), 4u);
+    EXPECT_THAT(std::vector(all.begin(), all.begin() + 2),
+                UnorderedElementsAre("n3:443", "n4:443"));
+    EXPECT_EQ(all[2], "n1:443");
+    EXPECT_EQ(all[3], "n2:443");
+}
+
+TEST_F(Cluster, startsWithANameThatLeadsToIt) {
+    m_settings.setClusterNodes({node(1, false), node(2, true)});
+    const struct {
+        const char *method, *host, *port;
+        std::vector<std::string> addresses;
+    } cases[] = {
+        {"a_record", "any", "", {"any", "n2:443", "n1:443"}},
+        {"anycast", "any", "8443", {"any:8443", "n2:443", "n1:443"}},
+        {"a_record", "n1", "443", {"n2:443", "n1:443"}},
+        {"a_record", "", "443", {"n2:443", "n1:443"}},
+        {"srv_record", "no service", "", {"n2:443", "n1:443"}},
+    };
+    for (const auto& test : cases) {
+        choose(test.method, {{"hostname", test.host}, {"port", test.port}});
+        EXPECT_EQ(addresses(), test.addresses) << test.method << " " << test.host;
+    }
+}
+
+TEST_F(Cluster, asksTheDomainForItsNodes) {
+    const std::string service = "_harlen._tcp.example";
+    const peers::DnsServer dns([&](const std::string& question, const auto& reply) {
+        reply(peers::dnsAnswer(question, {{service, 33, peers::srvData(20, 0, 443, "n1")},
+                                          {service, 33, peers::srvData(10, 0, 443, "other")}}));
+    });
+    m_machine.set({{"dnsServer", dns.address()}});
+    m_settings.setClusterNodes({node(1, true), node(2, true)});
+    choose("srv_record", {{"hostname", service}, {"port", "443"}});
+    EXPECT_THAT(addresses(), ElementsAre("other:443", "n1:443", "n2:443"));
+}
+
+TEST_F(Cluster, replacesDamagedNodes) {
+    m_store.setValue("cluster_nodes", "|L damaged");
+    m_store.setValue("cluster_preferred_node", "|L damaged");
+    harlen::Cluster cluster(m_settings);
+    EXPECT_THAT(cluster.addresses(), IsEmpty());
+    m_settings.setClusterNodesChooseMethod("random");
+    EXPECT_TRUE(cluster.configure(config()));
+    EXPECT_THAT(cluster.addresses(), UnorderedElementsAre("n1:443", "n2:443"));
+}
+
+TEST_F(Cluster, noticesWhatIsNew) {
+    harlen::Cluster cluster(m_settings);
+    wire::HarlenClientConfig news = config();
+    EXPECT_TRUE(cluster.configure(news));
+    EXPECT_FALSE(cluster.configure(news));
+    EXPECT_TRUE(cluster.isGoodChoice("n1:443"));
+    EXPECT_TRUE(cluster.isGoodChoice("n2:443"));
+    EXPECT_FALSE(cluster.isGoodChoice("n3:443"));
+
+    news.clusterNodes.value()[1].isEnabled = false;
+    EXPECT_TRUE(cluster.configure(news));
+    news.clusterNodesChooseMethod.set("a_record");
+    news.clusterNodesOptions.set({{"hostname", "any"}});
+    EXPECT_TRUE(cluster.configure(news));
+    EXPECT_TRUE(cluster.isGoodChoice("any"));
+    EXPECT_FALSE(cluster.isGoodChoice("n1:443"));
+
+    news.serverConnectionThreshold.set(100);
+    news.serverConnectionCount.set(120);
+    EXPECT_FALSE(cluster.configure(news));
+    EXPECT_TRUE(cluster.isThresholdExceeded());
+    EXPECT_FALSE(cluster.configure({}));
+    EXPECT_FALSE(cluster.isThresholdExceeded());
+    EXPECT_THAT(cluster.addresses(), IsEmpty());
+    EXPECT_THAT(addresses(), IsEmpty());
+}
+
+}  // namespace

@@ -1,0 +1,225 @@
+#include "agent/core/harlen_client_direct.h"
+
+#include "agent/core/guarded.h"
+#include "config/site_settings.h"
+#include "nls/text.h"
+#include "platform/environment.h"
+#include "state/state_adapter.h"
+
+using harlen::guarded;
+
+namespace {
+
+constexpr int housekeepingInterval = 3000;
+
+// Offers an action while the agent is in one of these states only.
+template <class Action>
+void offerIn(Action& action, const StateBase<HarlenClientState>& state,
+             BooleanStateAdapterExpression<HarlenClientState> states, Availability otherwise) {
+    action.availability().addChild(std::make_unique<StateAdapter<HarlenClientState, Availability>>(
+        state, otherwise, [=](const HarlenClientState& now) {
+            return states(now) ? Availability::Enabled : otherwise;
+        }));
+}
+
+template <class Action>
+bool isOffered(Action& action) {
+    return action.availability().getValue() == Availability::Enabled;
+}
+
+}  // namespace
+
+HarlenClientDirect::HarlenClientDirect(ev::ContextInterface& context,
+                                       CFennorConnectionFactory& factory, AConfigDB& db)
+    : m_context(context),
+      m_factory(factory),
+      m_settings(db),
+      m_sessionClient(m_settings, factory),
+      m_jobs(m_settings, factory),
+      m_logic(*this, m_settings) {
+    TRACE(HARLEN_CLIENT, DBG1, "HarlenClientDirect::HarlenClientDirect");
+    // Others read there whether the agent is connected. A process that was killed left its last
+    // state behind.
+    m_settings.setState(toString(m_state.getValue()));
+    m_state.eventValueChanged.connect(
+        &m_slots, [this](HarlenClientState state) { m_settings.setState(toString(state)); });
+    m_logic.stats().eventConsoleStatsRequested.connect(eventConsoleStatsRequested);
+}
+
+void HarlenClientDirect::ready() {
+    TRACE(HARLEN_CLIENT, DBG1, "HarlenClientDirect::ready");
+    if (m_housekeepingTimer)
+        return;
+    refresh();
+    describe();
+    m_enableAction.state().eventValueChanged.connect(&m_slots, [this] { describe(); });
+    m_state.eventValueChanged.connect(&m_slots, [this] { describe(); });
+    m_connectionType.eventValueChanged.connect(&m_slots, [this] { describe(); });
+
+    if (isRunningAsService())
+        m_jobs.cleanupAfterReboot();
+    if (m_logic.hasTakenLeave())
+        m_state.set(HarlenClientState::Uninstalled, "previously uninstalled by user");
+
+    m_housekeepingTimer = m_context.createTimer();
+    m_housekeepingTimer->eventFired.connect(&m_slots, guarded([this] { housekeeping(); }));
+    housekeeping();
+    m_housekeepingTimer->restart(housekeepingInterval);
+}
+
+void HarlenClientDirect::housekeeping() {
+    m_logic.housekeeping();
+    refresh();
+}
+
+void HarlenClientDirect::refresh() {
+    m_enableAction.setAvailability(
+        m_logic.isEnableActionAvailable() ? Availability::Enabled : Availability::Hidden, {});
+    if (m_logic.isEnabled())
+        m_enableAction.markRunning();
+    m_connectionType.set(m_settings.connectionType());
+    m_notificationEnabled.set(m_settings.vorlaNotificationEnabled());
+    m_authorizationEnabled.set(m_settings.vorlaAuthorizationEnabled());
+    m_scheduleEnabled.set(m_settings.vorlaScheduleEnabled());
+}
+
+void HarlenClientDirect::describe() {
+    const std::string host = getSiteSetting("WWWHOST");
+    const auto text = [&] {
+        if (!m_enableAction.isRunning())
+            return TR("#COMPANY #HARLEN_CLIENT is currently disabled for \n%1$s.", host);
+        if (m_connectionType.getValue() == HarlenClientConnectionType::Passive)
+            return TR("#COMPANY #HARLEN_CLIENT available for \n%1$s", host);
+        switch (m_state.getValue()) {
+            case HarlenClientState::Disconnected:
+                return TR("#COMPANY #HARLEN_CLIENT disconnected from \n%1$s", host);
+            case HarlenClientState::Connecting:
+                return TR("#COMPANY #HARLEN_CLIENT connecting to \n%1$s", host);
+            case HarlenClientState::Connected:
+                return TR("#COMPANY #HARLEN_CLIENT connected to \n%1$s", host);
+            case HarlenClientState::Uninstalled:
+                return TR("#COMPANY #HARLEN_CLIENT unharlned.\n%1$s", host);
+        }
+        return std::string();
+    };
+    m_description.set(text());
+}
+
+void HarlenClientDirect::unharl(const std::string& reason) {
+    m_state.set(HarlenClientState::Uninstalled, reason);
+}
+
+void HarlenClientDirect::spawnSession(const wire::SpawnHarlenClientSupportSessionDetails& details) {
+    m_sessionClient.spawnSession(*details.supportSessionStartInfo);
+}
+
+// Enable
+
+HarlenClientDirect::EnableAction::EnableAction(HarlenClientDirect& agent) : m_agent(agent) {
+    setAppearanceForAllStates(
+        ActionAttributes()
+            .text(TR("Enabled"))
+            .toolTip(TR("Enable or temporarily disable this #HARLEN_CLIENT")));
+    setAvailability(Availability::Hidden, {});
+    offerIn(*this, agent.m_state, {HarlenClientState::Connected, HarlenClientState::Disconnected},
+            Availability::Busy);
+}
+
+void HarlenClientDirect::EnableAction::start() {
+    TRACE(HARLEN_CLIENT, DBG1, "HarlenClientDirect::EnableAction::start");
+    if (!isOffered(*this))
+        return;
+    m_agent.m_logic.setEnabled();
+    markRunning();
+}
+
+void HarlenClientDirect::EnableAction::stop() {
+    TRACE(HARLEN_CLIENT, DBG1, "HarlenClientDirect::EnableAction::stop");
+    if (!isOffered(*this))
+        return;
+    m_agent.m_logic.setDisabled();
+    finish_p({});
+}
+
+// Connect now
+
+HarlenClientDirect::ConnectNowAction::ConnectNowAction(HarlenClientDirect& agent) : m_agent(agent) {
+    setAppearanceForAllStates(
+        ActionAttributes().toolTip(TR("Cause this #HARLEN_CLIENT to connect to the server now")));
+    labelFor(agent.m_connectionType.getValue());
+    agent.m_connectionType.eventValueChanged.connect(
+        &m_slots, [this](HarlenClientConnectionType type) { labelFor(type); });
+    offerIn(*this, agent.m_state, {HarlenClientState::Disconnected}, Availability::Hidden);
+}
+
+void HarlenClientDirect::ConnectNowAction::labelFor(HarlenClientConnectionType type) {
+    const bool isPassive = type == HarlenClientConnectionType::Passive;
+    setAppearanceForAllStates(
+        ActionAttributes().text(isPassive ? TR("Check In") : TR("Reconnect Now")));
+}
+
+void HarlenClientDirect::ConnectNowAction::start(bool reportResult) {
+    TRACE(HARLEN_CLIENT, DBG1, "HarlenClientDirect::ConnectNowAction::start");
+    if (!isOffered(*this))
+        return;
+    m_isReportWanted = reportResult;
+    if (m_agent.m_connectionType.getValue() == HarlenClientConnectionType::Passive)
+        m_agent.m_logic.checkIn();
+    else
+        m_agent.m_logic.setEnabled();
+    m_agent.m_enableAction.start();
+}
+
+void HarlenClientDirect::ConnectNowAction::report(CheckInResult result) {
+    if (!m_isReportWanted)
+        return;
+    switch (result) {
+        case CheckInResult::Succeeded:
+            return eventPassiveResult.emit(PassiveResult::Succeeded);
+        case CheckInResult::Failed:
+            return eventPassiveResult.emit(PassiveResult::Failed);
+        case CheckInResult::NowActive:
+            return eventPassiveResult.emit(PassiveResult::NowActive);
+    }
+}
+
+// Detect proxy
+
+HarlenClientDirect::DetectProxyAction::DetectProxyAction(HarlenClientDirect& agent)
+    : m_detection(agent.m_factory) {
+    setAppearanceForAllStates(ActionAttributes()
+                                  .text(TR("Detect Proxy Settings"))
+                                  .toolTip(TR("Redetect proxy configuration")));
+    offerIn(*this, agent.m_state, {HarlenClientState::Disconnected}, Availability::Hidden);
+    m_detection.eventFinished.connect(
+        &m_slots, [this] { setBusy(false); }, agent.m_context.getCallDelegator());
+}
+
+void HarlenClientDirect::DetectProxyAction::start() {
+    TRACE(HARLEN_CLIENT, DBG1, "HarlenClientDirect::DetectProxyAction::start");
+    if (!isOffered(*this))
+        return;
+    setBusy(true);
+    m_detection.start(true);
+}
+
+// Uninstall
+
+HarlenClientDirect::UninstallAction::UninstallAction(HarlenClientDirect& agent) : m_agent(agent) {
+    setAppearanceForAllStates(
+        ActionAttributes().text(TR("Uninstall")).toolTip(TR("Uninstall this #HARLEN_CLIENT")));
+    setConfirmation(MomentaryActionState::Idle,
+                    TR("Are you sure you would like to remove the #PRODUCT #HARLEN_CLIENT from "
+                       "this machine?"),
+                    ActionAttributes::PlainText);
+    // Users aren't offered it. The program itself starts it when it is removed from the machine.
+    setAvailability(Availability::Hidden, {});
+}
+
+void HarlenClientDirect::UninstallAction::start(bool force) {
+    TRACE(HARLEN_CLIENT, DBG1, "HarlenClientDirect::UninstallAction::start");
+    if (!force && !isOffered(*this))
+        return;
+    markRunning();
+    m_agent.m_logic.externalRequestUnharl();
+}

@@ -1,0 +1,227 @@
+#include "agent/core/harlen_client_direct.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <csignal>
+
+#include "agent/common/testing.h"
+#include "config/site_settings.h"
+#include "crypto/hash.h"
+#include "host/clock.h"
+#include "peers/appliance.h"
+#include "platform/folders.h"
+
+using namespace std::chrono_literals;
+using testing::ElementsAre;
+using testing::EndsWith;
+
+namespace {
+
+using PassiveResult = HarlenClient::ConnectNowAction::PassiveResult;
+
+class Agent : public testing::Test {
+protected:
+    Agent() {
+        signal(SIGPIPE, SIG_IGN);
+        setSiteSetting("HOSTS", m_appliance.host());
+        setSiteSetting("WWWHOST", "help.example");
+        setSiteSetting("PRODUCT", "tolvane");
+    }
+    ~Agent() override {
+        onQueue([this] { m_agent.reset(); });
+        clearSiteSettings();
+    }
+
+    void onQueue(Task run) {
+        m_process.eventContext().getCallDelegator().defer(std::move(run));
+        m_process.eventContext().settle();
+    }
+    // Notes what changes from here on.
+    void start(std::function<void()> prepare = [] {}) {
+        onQueue([&] {
+            m_agent.emplace(m_process.eventContext(), m_process.connectionFactory(),
+                            m_settings.db());
+            m_agent->description().eventValueChanged.connect(
+                &m_slots, [this](const std::string& text) { m_process.note(text); });
+            m_agent->connectNowAction().eventPassiveResult.connect(
+                &m_slots, [this](PassiveResult result) {
+                    m_process.note("check-in " + std::to_string(int(result)));
+                });
+            prepare();
+            m_agent->ready();
+        });
+    }
+    void startIdle() {
+        m_settings.setConnectionType(HarlenClientConnectionType::Passive);
+        m_settings.setOnlineHeartbeat(clocks::wallSeconds());
+        start();
+        EXPECT_THAT(m_process.next(), EndsWith("available for \nhelp.example"));
+    }
+    // Passes over what is noted before.
+    void waitFor(const std::string& end) {
+        std::string note;
+        do
+            note = m_process.next();
+        while (!note.empty() && !note.ends_with(end));
+        EXPECT_THAT(note, EndsWith(end));
+    }
+    // How enabling, connecting, looking for proxies and uninstalling are offered.
+    std::vector<int> offers() {
+        std::vector<int> offers;
+        onQueue([&] {
+            const auto add = [&](auto& action) {
+                offers.push_back(int(action.availability().getValue()));
+            };
+            add(m_agent->enableAction());
+            add(m_agent->connectNowAction());
+            add(m_agent->detectProxyAction());
+            add(m_agent->uninstallAction());
+        });
+        return offers;
+    }
+
+    host::TestHost m_machine;
+    peers::Appliance m_appliance{m_machine};
+    harlen::TestAgent m_process{m_machine};  // its store, connections and queue
+    harlen::HarlenClientSettings& m_settings = m_process.settings();
+    signals::has_slots m_slots;
+    std::optional<HarlenClientDirect> m_agent;
+};
+
+TEST_F(Agent, showsHowItStandsToTheAppliance) {
+    m_settings.setState("connected");
+    m_settings.setVorlaScheduleEnabled(true);
+    start();
+    EXPECT_THAT(m_process.next(), EndsWith("disconnected from \nhelp.example"));
+    EXPECT_THAT(m_process.next(), EndsWith("connecting to \nhelp.example"));
+    EXPECT_THAT(m_process.next(), EndsWith("connected to \nhelp.example"));
+    EXPECT_EQ(m_settings.state(), "connected");
+    EXPECT_THAT(offers(), ElementsAre(3, 0, 0, 0));
+    EXPECT_TRUE(m_agent->vorlaScheduleEnabled().getValue());
+    EXPECT_FALSE(m_agent->vorlaNotificationEnabled().getValue());
+
+    onQueue([this] { m_agent->enableAction().stop(); });
+    EXPECT_THAT(m_process.next(), EndsWith("is currently disabled for \nhelp.example."));
+    m_appliance.wait("closed");
+}
+
+TEST_F(Agent, forgetsTheStateOfAProcessThatWasKilled) {
+    m_settings.setState("connected");
+    HarlenClientDirect agent(m_process.eventContext(), m_process.connectionFactory(),
+                             m_settings.db());
+    EXPECT_EQ(m_settings.state(), "disconnected");
+}
+
+TEST_F(Agent, checksInOnRequest) {
+    m_appliance.on("thinHarlenAuthenticate",
+                   {"send thinHarlenAuthenticateSuccess key= updateToken=TOKEN",
+                    "send thinHarlenConfigUpdate configuration=ct=2", "close"});
+    startIdle();
+    EXPECT_EQ(m_agent->connectNowAction().text(), "Check In");
+    onQueue([this] { m_agent->connectNowAction().start(true); });
+    EXPECT_EQ(m_process.next(), "check-in 0");
+    m_appliance.once("upgrade", {"answer 404"});
+    onQueue([this] { m_agent->connectNowAction().start(true); });
+    EXPECT_EQ(m_process.next(), "check-in 2");
+}
+
+TEST_F(Agent, looksForProxiesOnceAtATime) {
+    m_machine.set({{"fail", {{"process.start", 5}}}});  // it would be this test once more
+    m_process.connectionFactory().setUIEnabled(false);
+    startIdle();
+    EXPECT_THAT(offers(), ElementsAre(3, 3, 3, 0));
+    for (int i = 0; i < 2; ++i) {
+        onQueue([this] {
+            auto& action = m_agent->detectProxyAction();
+            action.start();
+            EXPECT_EQ(action.availability().getValue(), Availability::Busy);
+            action.availability().eventValueChanged.connect(
+                &m_slots, [this](Availability now) { m_process.note(std::to_string(int(now))); });
+        });
+        EXPECT_EQ(m_process.next(), "3");
+        EXPECT_FALSE(m_process.connectionFactory().isUIEnabled());
+        m_agent->detectProxyAction().availability().eventValueChanged.disconnect(&m_slots);
+    }
+}
+
+TEST_F(Agent, startsSessions) {
+    setupAppDataDir(m_machine.path() + "data");
+    const std::string hash =
+        crypto::hash::engine().digest(crypto::hash::Algorithm::SHA256, "run", 3).toHex();
+    m_appliance.on(
+        "/get_wqc",
+        {nlohmann::json({{"answer", 200}, {"body", "0 Successful\nclient.run\n" + hash + "\nrun"}})
+             .dump()});
+    start([this] {
+        m_agent->sessionClient().eventLaunchWQC.connect(
+            &m_slots, [this](const std::string& path, const std::string& startInfo) {
+                m_process.note(path + " " + startInfo);
+            });
+    });
+    waitFor(" connected to \nhelp.example");
+    const std::string startInfo(30, 'i');
+    m_appliance.tell(
+        {"send thinHarlenStartSession key=KEY quietMode=1 startInformation=" + startInfo});
+    EXPECT_EQ(m_process.next(),
+              m_machine.path() + "data/tmp/launch-" + hash + "-client.run " + startInfo);
+}
+
+TEST_F(Agent, isRemovedOnlyWhenTheProgramInsists) {
+    start();
+    waitFor(" connected to \nhelp.example");
+    onQueue([this] { m_agent->uninstallAction().start(false); });
+    EXPECT_EQ(m_settings.externalUninstallState(), 0);
+
+    m_appliance.on("thinHarlenUnharl", {"send thinHarlenUnharl reason=done"});
+    onQueue([this] { m_agent->uninstallAction().start(true); });
+    host::shiftClocks(3s, 3s);
+    waitFor("unharlned.\nhelp.example");
+    onQueue([this] { m_agent.reset(); });
+
+    m_settings.setExternalUninstallState(2);
+    start();
+    EXPECT_EQ(m_agent->state().getValue(), HarlenClientState::Uninstalled);
+    EXPECT_EQ(m_agent->state().getValueText(), "previously uninstalled by user");
+}
+
+TEST_F(Agent, asksTheConsoleForStatistics) {
+    using Selection = HarlenClient::StatsSelection;
+    const std::string config =
+        R"(send thinHarlenConfigUpdate 'configuration=sattr=cn\;cu\;ih\;;ct=1')";
+    const std::string request = "send thinHarlenRequestStatsUpdate";
+    m_settings.db().setValue("headless", "1", "install");
+    m_appliance.on("thinHarlenAuthenticate",
+                   {"send thinHarlenAuthenticateSuccess key= updateToken=TOKEN", config, request});
+    Selection consoleUser;
+    consoleUser.set(wire::HarlenClient::i_consoleUser::ordinal);
+    std::string user = "alice";
+    start([&] {
+        m_agent->eventConsoleStatsRequested.connect(&m_slots, [&](const Selection& selection) {
+            EXPECT_EQ(selection, consoleUser);
+            wire::HarlenClient console;
+            console.consoleUser.set(user);
+            console.computerName.set("not asked for");
+            m_agent->submitConsoleStats(console);
+            m_agent->submitConsoleStats({});
+        });
+    });
+    const auto next = [this] { return m_appliance.wait("thinHarlenStatsUpdate")["statistics"]; };
+    const nlohmann::json all = {
+        {"computerName", getComputerName()}, {"consoleUser", "alice"}, {"isHeadless", true}};
+    EXPECT_EQ(next(), all);
+
+    onQueue([&] { user = "bob"; });
+    m_appliance.tell({request});
+    EXPECT_EQ(next(), nlohmann::json({{"consoleUser", "bob"}}));
+
+    // Nobody there
+    m_agent->eventConsoleStatsRequested.disconnect(&m_slots);
+    m_appliance.tell({request, "send thinControlPing time=1"});
+    m_appliance.wait("thinControlPong");
+    m_process.eventContext().settle();
+    host::shiftClocks(10s, 10s);
+    EXPECT_EQ(next(), nlohmann::json::object());
+}
+
+}  // namespace

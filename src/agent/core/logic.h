@@ -1,0 +1,113 @@
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "agent/common/logic_interface.h"
+#include "agent/core/cluster.h"
+#include "agent/core/proxy_detection.h"
+#include "agent/core/stats_exchange.h"
+#include "agent/session/client_connector.h"
+#include "agent/session/protocol_thread.h"
+
+namespace harlen {
+
+// Decides when the agent connects to its appliance, and does what the appliance says.
+//
+// An active agent stays connected. A passive one checks in once a day, and when the machine's
+// network or user has changed. Either goes on until it is disabled, or removed: by the appliance,
+// by somebody at the machine, or because it hasn't been connected for half a year.
+//
+// It belongs to the service queue's thread, except what HarlenClientLogicInterface has.
+class HarlenClientLogic final : public HarlenClientLogicInterface {
+public:
+    // Both have to outlive it.
+    HarlenClientLogic(HarlenClientProcessInterface& process, HarlenClientSettings& settings);
+
+    // To be called every three seconds. Nothing connects before the first time.
+    void housekeeping();
+
+    bool isEnabled() const { return m_isEnabled; }
+    void setEnabled();
+    void setDisabled();
+    bool isEnableActionAvailable() const;
+
+    // For a passive agent. The process hears how it ended.
+    void checkIn();
+    // Removes the agent, but tells the appliance first if it can be reached.
+    void externalRequestUnharl();
+    // From then on it only waits for its removal, also after a restart.
+    bool hasTakenLeave() const;
+
+    bool isConnected() const { return m_state == HarlenClientState::Connected; }
+    HarlenClientProtocolThread& session() { return m_session; }
+    StatsExchange& stats() { return m_stats; }
+
+    HarlenClientProcessInterface& processInterface() override { return m_process; }
+    HarlenClientSettings& settings() override { return m_settings; }
+    std::vector<std::string> getClusterNodesAddresses() const override {
+        return m_cluster.addresses();
+    }
+    bool wasConnected() const override { return m_wasConnected; }
+    bool isConnectionThresholdExceeded() const override { return m_cluster.isThresholdExceeded(); }
+
+private:
+    using CheckInResult = HarlenClientProcessInterface::CheckInResult;
+
+    template <class Signal, class Slot>
+    void listen(Signal& signal, Slot slot);
+
+    void onConnectionStatusChanged(HarlenClientState state);
+    void onConfigChanged(const wire::HarlenClientConfig& config);
+    void storeConfig(const wire::HarlenClientConfig& config);
+    void configurePolicies(const wire::HarlenClientConfig& config);
+
+    void makeSystemId();
+    void updateOnlineHeartbeat();
+
+    void connectWhenDue();
+    void consult(CClientConnector& policy);
+    bool haveChangesOccurred();
+    bool haveInterfacesChanged();
+    bool hasUserChanged();
+    void async_connect();
+    bool isExpired();
+    void reconnectToCluster();
+
+    void informServerOfRemoval();
+    void unharl(const std::string& reason);
+    void finishCheckIn(CheckInResult result);
+
+    bool isPassive() const {
+        return m_settings.connectionType() == HarlenClientConnectionType::Passive;
+    }
+
+    HarlenClientProcessInterface& m_process;
+    HarlenClientSettings& m_settings;
+    CClientConnector m_activePolicy;
+    CClientConnector m_passivePolicy;
+    ProxyDetection m_proxyDetection;
+    Cluster m_cluster;
+
+    bool m_isEnabled = true;
+    HarlenClientState m_state = HarlenClientState::Disconnected;
+    std::atomic<bool> m_wasConnected = false;
+    std::optional<bool> m_checkIn;  // while there is one: whether it has connected
+    bool m_hasSystemId = false;
+    bool m_isInformingServer = false;  // that the agent is to be removed
+
+    int64_t m_nextPassiveUpdate;  // wall clock
+    int64_t m_nextChangeCheck;    // monotonic
+    std::optional<std::string> m_user;
+
+    std::unique_ptr<ev::Timer> m_heartbeatTimer;
+    HarlenClientProtocolThread m_session;
+    StatsExchange m_stats;
+    signals::has_slots m_slots;  // last
+};
+
+}  // namespace harlen

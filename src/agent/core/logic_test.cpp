@@ -1,0 +1,317 @@
+#include "agent/core/logic.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <csignal>
+
+#include "agent/common/testing.h"
+#include "config/site_settings.h"
+#include "host/clock.h"
+#include "log/config.h"
+#include "peers/appliance.h"
+
+using namespace std::chrono_literals;
+using testing::UnorderedElementsAre;
+
+namespace {
+
+constexpr int64_t aDay = 86400;
+
+class Logic : public testing::Test {
+protected:
+    Logic() {
+        signal(SIGPIPE, SIG_IGN);
+        setSiteSetting("HOSTS", m_appliance.host());
+        setSiteSetting("PRODUCT", "tolvane");
+    }
+    ~Logic() override {
+        onQueue([this] { m_logic.reset(); });
+        clearSiteSettings();
+    }
+
+    void onQueue(Task run) {
+        m_process.eventContext().getCallDelegator().defer(std::move(run));
+        m_process.eventContext().settle();
+    }
+    void start() {
+        onQueue([this] { m_logic.emplace(m_process, m_process.settings()); });
+        housekeeping();
+    }
+    void housekeeping() {
+        onQueue([this] { m_logic->housekeeping(); });
+    }
+    std::string nextNow() {
+        m_process.eventContext().settle();
+        return m_process.next({0ms});
+    }
+
+    // The appliance lets agents check in from now on.
+    void makePassive() {
+        m_settings.setConnectionType(HarlenClientConnectionType::Passive);
+        m_appliance.on("thinHarlenAuthenticate",
+                       {"send thinHarlenAuthenticateSuccess key= updateToken=TOKEN",
+                        "send thinHarlenConfigUpdate 'configuration=ct=2;pui=3600;sattr=cn\\;;"
+                        "thc=1;mrd=1;acs=1;rpi=1440;pdi=1440'",
+                        "send thinHarlenRequestStatsUpdate"});
+    }
+    void expectCheckIn() {
+        expectConnection();
+        onQueue([this] { m_logic->stats().submit({}); });
+        EXPECT_EQ(m_process.next(), "onConnectionStateChanged disconnected");
+    }
+
+    void expectConnection() {
+        EXPECT_EQ(m_process.next(), "onConnectionStateChanged connecting");
+        EXPECT_EQ(m_process.next(), "onConnectionStateChanged connected");
+        EXPECT_EQ(m_process.next(), "onConfigApplied");
+    }
+
+    host::TestHost m_machine;
+    peers::Appliance m_appliance{m_machine};
+    harlen::TestAgent m_process{m_machine};
+    harlen::HarlenClientSettings& m_settings = m_process.settings();
+    std::optional<harlen::HarlenClientLogic> m_logic;
+};
+
+TEST_F(Logic, staysConnectedWhileItIsActive) {
+    start();
+    expectConnection();
+    EXPECT_EQ(m_settings.scopedSystemId(), m_appliance.wait("thinHarlenAuthenticate")["systemId"]);
+    EXPECT_GE(m_settings.onlineHeartbeat(), clocks::wallSeconds() - 60);
+
+    m_appliance.tell({"close"});
+    EXPECT_EQ(m_process.next(), "onConnectionStateChanged disconnected");
+    housekeeping();
+    EXPECT_EQ(nextNow(), "") << "the appliance has others, too";
+    host::shiftClocks(60s, 60s);
+    housekeeping();
+    expectConnection();
+}
+
+TEST_F(Logic, isGoneWhenTheApplianceHasMissedItForTooLong) {
+    m_machine.set({{"uptime", 7201}});
+    const int64_t now = clocks::wallSeconds();
+    const struct {
+        int64_t heartbeat;
+        const char* days;
+        int uptime;
+        bool isExpired;
+    } cases[] = {
+        {now - 25 * 3600, "1", 7200, false},   {now - 25 * 3600, "1", 7201, true},
+        {now - 23 * 3600, "1", 7201, false},   {0, "1", 7201, false},
+        {now - 179 * aDay, "0", 7201, false},  {now - 181 * aDay, "0", 7201, true},
+        {now - 181 * aDay, "-1", 7201, false}, {1, "18446744073709551615", 7201, false},
+    };
+    for (const auto& test : cases) {
+        m_machine.set({{"uptime", test.uptime}});
+        m_settings.setOnlineHeartbeat(test.heartbeat);
+        m_settings.db().setValue("max_offline_days", test.days);
+        m_settings.db().deleteSection("ActiveReconnect");
+        start();
+        EXPECT_EQ(m_process.next(),
+                  test.isExpired ? "unharl " : "onConnectionStateChanged connecting")
+            << test.days << " " << test.heartbeat;
+        onQueue([this] { m_logic.reset(); });
+        while (!nextNow().empty()) {
+        }
+    }
+}
+
+TEST_F(Logic, checksInWhenItIsDue) {
+    makePassive();
+    start();
+    expectCheckIn();
+    EXPECT_EQ(m_settings.passiveUpdateInterval(), 3600);
+
+    host::shiftClocks(31s, 31s);
+    housekeeping();
+    expectCheckIn();  // as the user is a new one for it
+    host::shiftClocks(301s, 301s);
+    housekeeping();
+    EXPECT_EQ(nextNow(), "");
+
+    m_settings.setNetworkFingerprint("another network");
+    host::shiftClocks(301s, 301s);
+    housekeeping();
+    expectCheckIn();
+
+    host::shiftClocks(3601s, 0s);
+    housekeeping();
+    expectCheckIn();
+
+    m_settings.setReconnectNow(true);
+    housekeeping();
+    expectCheckIn();
+    EXPECT_FALSE(m_settings.reconnectNow());
+}
+
+TEST_F(Logic, looksForProxiesAndStartsAfreshAfterAWhile) {
+    m_appliance.on("upgrade", {"answer 404"});
+    start();
+    EXPECT_EQ(m_process.next(), "onConnectionStateChanged connecting");
+    EXPECT_EQ(m_process.next(), "onConnectionStateChanged disconnected");
+    host::shiftClocks(24h, 24h);
+    housekeeping();
+    m_appliance.wait("/np");
+    std::string next;
+    while ((next = m_process.next({10ms})).empty())
+        housekeeping();
+    EXPECT_EQ(next, "respawn");
+}
+
+TEST_F(Logic, tellsHowACheckInWent) {
+    makePassive();
+    m_settings.setOnlineHeartbeat(clocks::wallSeconds());
+    start();
+    EXPECT_EQ(nextNow(), "");
+    onQueue([this] { m_logic->checkIn(); });
+    expectCheckIn();
+    EXPECT_EQ(m_process.next(), "onCheckInFinished 1");
+
+    m_appliance.once("upgrade", {"answer 404"});
+    onQueue([this] { m_logic->checkIn(); });
+    EXPECT_EQ(m_process.next(), "onConnectionStateChanged connecting");
+    EXPECT_EQ(m_process.next(), "onConnectionStateChanged disconnected");
+    EXPECT_EQ(m_process.next(), "onCheckInFinished 2");
+
+    m_appliance.once("thinHarlenAuthenticate",
+                     {"send thinHarlenAuthenticateSuccess key= updateToken=TOKEN",
+                      "send thinHarlenConfigUpdate configuration=ct=1"});
+    onQueue([this] { m_logic->checkIn(); });
+    EXPECT_EQ(m_process.next(), "onConnectionStateChanged connecting");
+    EXPECT_EQ(m_process.next(), "onConnectionStateChanged connected");
+    EXPECT_EQ(m_process.next(), "onCheckInFinished 3");
+    EXPECT_EQ(m_process.next(), "onConfigApplied");
+
+    onQueue([this] { m_logic->checkIn(); });
+    m_appliance.tell({"close"});
+    EXPECT_EQ(m_process.next(), "onConnectionStateChanged disconnected");
+    EXPECT_EQ(nextNow(), "") << "an active agent doesn't check in";
+}
+
+TEST_F(Logic, saysWhyItLeavesWhenItIsDisabled) {
+    start();
+    expectConnection();
+    m_appliance.wait("thinHarlenAuthenticate");
+    m_settings.setRestrictVorlaUninstall(true);
+    onQueue([this] { m_logic->setDisabled(); });
+    EXPECT_TRUE(m_logic->isEnabled());
+
+    m_settings.setRestrictVorlaUninstall(false);
+    onQueue([this] { m_logic->setDisabled(); });
+    EXPECT_EQ(m_appliance.wait("thinHarlenStatsUpdate")["statistics"]["unavailableReason"],
+              "disabled");
+    EXPECT_EQ(m_process.next(), "onConnectionStateChanged disconnected");
+
+    host::shiftClocks(1h, 1h);
+    housekeeping();
+    EXPECT_EQ(nextNow(), "");
+    onQueue([this] { m_logic->setEnabled(); });
+    expectConnection();
+}
+
+TEST_F(Logic, tellsTheApplianceBeforeItIsRemoved) {
+    start();
+    expectConnection();
+    onQueue([this] { m_logic->externalRequestUnharl(); });
+    m_appliance.on("thinHarlenUnharl", {"send thinHarlenUnharl reason=done"});
+    housekeeping();
+    m_appliance.wait("thinHarlenUnharl");
+    EXPECT_EQ(m_settings.externalUninstallState(), 2);
+    EXPECT_THAT(std::vector({m_process.next(), m_process.next()}),
+                UnorderedElementsAre("unharl ", "onConnectionStateChanged disconnected"));
+    host::shiftClocks(1h, 1h);
+    housekeeping();
+    EXPECT_EQ(nextNow(), "");
+}
+
+TEST_F(Logic, connectsToTellTheApplianceThatItIsRemoved) {
+    m_settings.setExternalUninstallState(1);
+    start();
+    m_appliance.wait("thinHarlenUnharl");
+    expectConnection();
+    housekeeping();
+    EXPECT_EQ(nextNow(), "") << "it waits for the appliance's answer";
+}
+
+TEST_F(Logic, isRemovedWithoutAWordWhenTheApplianceIsSilent) {
+    m_appliance.on("upgrade", {"stall"});
+    m_settings.setExternalUninstallState(1);
+    start();
+    EXPECT_EQ(m_process.next(), "onConnectionStateChanged connecting");
+    EXPECT_EQ(nextNow(), "");
+    housekeeping();
+    EXPECT_EQ(m_process.next(), "unharl ");
+    EXPECT_EQ(m_settings.externalUninstallState(), 2);
+}
+
+TEST_F(Logic, comesLessOftenWhenTheApplianceHasTooMuchToDo) {
+    const auto period = [this](int seconds) {
+        AConfigDB& db = m_settings.db();
+        return db.getInt("reconnect_timestamp", 1, "ActiveReconnect") % seconds == 0;
+    };
+    m_settings.db().setValue("reconnect_epoch", "0", "ActiveReconnect");
+    m_appliance.on("upgrade", {"answer 429"});
+    start();
+    EXPECT_TRUE(period(33));
+    EXPECT_EQ(m_process.next(), "onConnectionStateChanged connecting");
+    EXPECT_EQ(m_process.next(), "onConnectionStateChanged disconnected");
+    EXPECT_TRUE(period(66));
+}
+
+TEST_F(Logic, goesToAnotherNodeWhenThisOneIsFull) {
+    start();
+    expectConnection();
+    const std::string config =
+        R"(send thinHarlenConfigUpdate 'configuration=ics=1;ahc=1;mrd=1;acs=1;rpi=60;pdi=60;)";
+    m_appliance.tell({config + "sct=120;scc=100'"});
+    EXPECT_EQ(m_process.next(), "onConfigApplied");
+    m_appliance.tell({config + "sct=100;scc=120'"});
+    EXPECT_EQ(m_process.next(), "onConfigApplied");
+    EXPECT_EQ(m_process.next(), "onConnectionStateChanged disconnected");
+    housekeeping();
+    expectConnection();
+}
+
+// A process that fails at everything.
+class Failing : public harlen::TestAgent {
+public:
+    using TestAgent::TestAgent;
+
+    void unharl(const std::string&) override { fail("removed"); }
+    void onConnectionStateChanged(HarlenClientState) override { fail("state"); }
+    void onConfigApplied() override { fail("config"); }
+    void spawnSession(const wire::SpawnHarlenClientSupportSessionDetails&) override {
+        fail("session");
+    }
+
+private:
+    void fail(const std::string& what) {
+        note(what);
+        throw std::runtime_error(what);
+    }
+};
+
+TEST_F(Logic, endsTheServiceOnlyToBeRemoved) {
+    const tavlo::Capture log(tavlo::Category::UTIL, tavlo::Level::ERROR);
+    {
+        Failing process(m_machine);
+        process.settings().db().setValue("cluster_nodes", "damaged");
+        harlen::HarlenClientLogic logic(process, process.settings());
+        harlen::HarlenClientEvents& events = logic.session().events();
+        events.eventConnectionState.emit(HarlenClientState::Connected);
+        events.eventConfigChanged.emit({});
+        events.eventSpawnSession.emit({});
+        for (const char* what : {"state", "config", "session"})
+            EXPECT_EQ(process.next(), what);
+        process.eventContext().settle();
+        EXPECT_FALSE(log.contains("exception"));
+
+        events.eventUnharl.emit("");
+        EXPECT_EQ(process.next(), "removed");
+    }
+    EXPECT_TRUE(log.contains("exception in thread 'context': removed"));
+}
+
+}  // namespace

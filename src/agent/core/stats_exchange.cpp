@@ -1,0 +1,103 @@
+#include "agent/core/stats_exchange.h"
+
+#include "agent/core/guarded.h"
+#include "agent/core/logic.h"
+#include "agent/endpoint/stats.h"
+
+namespace harlen {
+namespace {
+
+constexpr int consoleTimeout = 10'000;
+// The session of a passive agent ends after ten seconds of silence, with nothing reported.
+constexpr int passiveConsoleTimeout = 5'000;
+
+const StatsExchange::StatsSelection& consoleOnly() {
+    static const auto selection = [] {
+        StatsExchange::StatsSelection attributes;
+        attributes.set(wire::HarlenClient::i_thumbnail::ordinal);
+        attributes.set(wire::HarlenClient::i_consoleUser::ordinal);
+        return attributes;
+    }();
+    return selection;
+}
+
+StatsExchange::StatsSelection differences(const wire::HarlenClient& a,
+                                          const wire::HarlenClient& b) {
+    StatsExchange::StatsSelection different;
+    for (unsigned ordinal = 0; ordinal < a.metaClass().attributeCount(); ++ordinal)
+        different.set(ordinal, a.attribute(ordinal).compare(dato::mo::Comparison::Differs,
+                                                            b.attribute(ordinal)));
+    return different;
+}
+
+}  // namespace
+
+StatsExchange::StatsExchange(HarlenClientLogic& logic)
+    : m_logic(logic), m_timeout(logic.processInterface().eventContext().createTimer()) {
+    m_timeout->setSingleShot(true);
+    m_timeout->eventFired.connect(&m_slots, guarded([this] { submit({}); }));
+}
+
+void StatsExchange::request(const StatsSelection& wanted) {
+    m_requested = wanted;
+    m_isPending = true;
+    const bool isPassive =
+        m_logic.settings().connectionType() == HarlenClientConnectionType::Passive;
+    m_timeout->restart(isPassive ? passiveConsoleTimeout : consoleTimeout);
+    StatsSelection fromConsole = wanted;
+    fromConsole.intersect(consoleOnly());
+    eventConsoleStatsRequested.emit(fromConsole);
+}
+
+void StatsExchange::repeatRequest() {
+    TRACE(HARLEN_CLIENT, DBG1, "HarlenClientDirect::requestSendStats");
+    if (m_requested.any())
+        request(StatsSelection(m_requested));
+}
+
+void StatsExchange::submit(const wire::HarlenClient& consoleStats) {
+    if (!m_isPending)
+        return;
+    TRACE(HARLEN_CLIENT, DBG1, "HarlenClientDirect::submitConsoleStats");
+    m_isPending = false;
+    if (!m_logic.isConnected()) {
+        LOG(HARLEN_CLIENT, WARNING) << "Not sending stats (2) since we are not connected.";
+        return;
+    }
+
+    StatsSelection own = m_requested;
+    own.subtract(consoleOnly());
+    StatsSelection fromConsole = m_requested;
+    fromConsole.intersect(consoleOnly());
+    wire::HarlenClient record;
+    collect(record, own);
+    copyAttributes(record, consoleStats, fromConsole);
+
+    StatsSelection news = m_requested;
+    if (!std::exchange(m_isFirst, false))
+        news.intersect(differences(record, m_record));
+    m_record = record;
+    m_logic.session().uploadStats(m_record, news);
+}
+
+void StatsExchange::sendAll() {
+    TRACE(HARLEN_CLIENT, DBG1, "harlen::HarlenClientLogic::sendStats");
+    StatsSelection all;
+    all.setAll();
+    const StatsSelection written = collect(m_record, all);
+    m_logic.session().uploadStats(m_record, written);
+}
+
+StatsExchange::StatsSelection StatsExchange::collect(wire::HarlenClient& record,
+                                                     const StatsSelection& wanted) const {
+    HarlenClientProcessInterface& process = m_logic.processInterface();
+    PerformanceSampler sampler;
+    StatsSelection written =
+        collectHarlenClientStats(record, wanted, sampler, m_logic.isEnabled(), process.isDrone(),
+                                 &process.connectionFactory());
+    const std::string headless = m_logic.settings().db().getValue("headless", "0", "install");
+    record.isHeadless.setAndMark(written, headless == "1");
+    return written;
+}
+
+}  // namespace harlen

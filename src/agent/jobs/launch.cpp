@@ -1,0 +1,170 @@
+#include "agent/jobs/launch.h"
+
+#include <algorithm>
+#include <array>
+#include <memory>
+#include <mutex>
+#include <nlohmann/json.hpp>
+#include <set>
+#include <stdexcept>
+
+#include "host/files.h"
+#include "log/log.h"
+#include "platform/file.h"
+#include "platform/folders.h"
+#include "platform/shexec.h"
+#include "runtime/clocks.h"
+#include "runtime/thread.h"
+
+using nlohmann::json;
+
+namespace harlen {
+namespace {
+
+// The directory in which a job runs. It belongs to one job at a time and goes with this object.
+class WorkDirectory {
+public:
+    // Throws while the job runs, also when an earlier agent has started it, and touches nothing.
+    explicit WorkDirectory(const CDir& path) : m_path(path.getFullPath()) {
+        const std::lock_guard lock(inUse().mutex);
+        if (pidFile().exists() || !inUse().paths.insert(m_path.path()).second)
+            throw std::runtime_error(
+                "pidfile for endpoint job already exists -- could be duplicate run -- 0 -- " +
+                m_path.path());
+    }
+    ~WorkDirectory() {
+        if (!m_isKept)
+            m_path.removeTree();
+        const std::lock_guard lock(inUse().mutex);
+        inUse().paths.erase(m_path.path());
+    }
+    WorkDirectory(const WorkDirectory&) = delete;
+    WorkDirectory& operator=(const WorkDirectory&) = delete;
+
+    // Without what a run that was cut short has left there.
+    void makeAnew() const {
+        if (m_path.exists())
+            m_path.removeTree();
+        create(m_path, "work", "O:SYG:SYD:PAI(A;OICI;FA;;;SY)(A;OICI;FA;;;BA)(A;OICI;GXGR;;;BU)");
+    }
+    void keep() { m_isKept = true; }
+
+    const std::string& path() const { return m_path.path(); }
+    CPath pidFile() const { return m_path / "pidfile.pid"; }
+    CPath configuration() const { return m_path / "config.json"; }
+
+    static void create(const CDir& folder, const std::string& what, const char* rule) {
+        if (const int error = folder.create(FilePerms(rule)))
+            throw std::runtime_error("couldn't create " + what + " folder for endpoint job -- " +
+                                     std::to_string(error) + " -- " + folder.path());
+    }
+
+private:
+    struct InUse {
+        std::mutex mutex;
+        std::set<std::string> paths;
+    };
+    static InUse& inUse() {
+        static InUse& instance = *new InUse;
+        return instance;
+    }
+
+    const CDir m_path;
+    bool m_isKept = false;
+};
+
+// "7-42". In the path the quotes of texts are gone.
+std::string nameOf(json& job) {
+    json::object_t& members = job.get_ref<json::object_t&>();  // throws when it is no object
+    std::string name = members["type"].dump() + "-" + members["id"].dump();
+    std::ranges::replace_if(
+        name, [](char byte) { return byte == ':' || byte == '/' || byte == '\\'; }, '_');
+    return name;
+}
+
+json parse(const std::string& text) {
+    return json::parse(text, [](int depth, json::parse_event_t, json&) {
+        if (depth > 500)  // to write it again takes stack for each level
+            throw std::runtime_error("the job is nested too deeply");
+        return true;
+    });
+}
+
+void cleanupOldOutputFiles(const CDir& folder, int days) {
+    TRACE(NONE, DBG1, "cleanupOldOutputFiles");
+    const int64_t oldest = clocks::wallSeconds() - int64_t(days) * 86400;
+    for (const CPath& file : CPath::listEntries(folder)) {
+        try {
+            if (file.isFile() && file.getModificationTime() < oldest)
+                CFile::remove(file);
+        } catch (const std::exception& error) {
+            LOG(NONE, NOTICE) << "ignoring exception while attempting to clean up job output file "
+                                 "-- "
+                              << error.what();
+        }
+    }
+}
+
+// Takes what the runner has logged over into the agent's log.
+void moveRunnerLog(const CPath& path) {
+    CFile log;
+    if (!log.open(path, "rb")) {
+        LOG(NONE, ERROR) << "failed to open job_runner output file to dump to tavlo";
+        return;
+    }
+    LOG(NONE, DBG1) << "job_runner output follows...";
+    std::array<char, 4096> line;
+    for (int count = 0; count < 1'000'000 && log.gets(line.data(), int(line.size())); ++count)
+        LOG(NONE, DBG1) << line.data();
+    CFile::remove(path);
+}
+
+void waitForJobRunner(int runner, WorkDirectory& work, const CPath& log) {
+    const auto exitCode = shexec_bg_wait(runner, -1);
+    if (!exitCode) {
+        LOG(NONE, ERROR) << "failed while waiting on job_runner process";
+        work.keep();
+        return;
+    }
+    LOG(NONE, INFO) << "job_runner process exited with " << *exitCode;
+    moveRunnerLog(log);
+}
+
+}  // namespace
+
+void launchJob(const std::string& text, const CDir& workBase, const CDir& output,
+               const std::string& httpProxyUrl) {
+    TRACE(NONE, DBG1, "launchEndpointJob");
+    json job = parse(text);
+    const std::string name = nameOf(job);
+    auto work = std::make_unique<WorkDirectory>(workBase / name);
+    work->makeAnew();
+    if (!output.exists())
+        WorkDirectory::create(output, "output", "O:SYG:SYD:PAI(A;OICI;FA;;;SY)(A;OICI;FA;;;BA)");
+    cleanupOldOutputFiles(output, 90);
+    const CPath log = CEnvironment::GetTempDir() / "job_runner.log";
+    CFile::remove(log);
+
+    const json configuration = {
+        {"http-proxy-url", httpProxyUrl},
+        {"job", std::move(job)},
+        {"pid-file", work->pidFile().path()},
+        {"runner-output-file", log.path()},
+        {"script-output-file", (CDir(output.getFullPath()) / (name + ".log")).path()},
+        {"work-dir", work->path()},
+    };
+    const std::string path = work->configuration().path();
+    if (host::replaceFile(path, configuration.dump(), FilePerms::ownerOnly().rule()))
+        throw std::runtime_error("failed to write job runner config to " + path);
+
+    const int runner =
+        shexec_background_argv({(CEnvironment::GetExeDir() / "job_runner.exe").path(), path});
+    if (runner <= 0)
+        return;
+    CThread waiter;
+    waiter.start("jr",
+                 [runner, work = std::move(work), log] { waitForJobRunner(runner, *work, log); });
+    waiter.abandon();
+}
+
+}  // namespace harlen

@@ -1,0 +1,87 @@
+#include "agent/start/deploy_parameters.h"
+
+#include <algorithm>
+#include <limits>
+
+#include "agent/core/product_type.h"
+#include "log/log.h"
+#include "text/strings.h"
+#include "wire/deploy_info.h"
+
+namespace {
+
+constexpr auto section = "deploy-params";
+
+void takeKeyInfo(const std::string& text, harlen::HarlenClientSettings& settings,
+                 CConnectionFactory& factory) {
+    const auto info = decodeDeployTimeInfo(text);
+    if (!info) {
+        LOG(HARLEN_CLIENT, ERROR) << "failed to parse key_info";
+        return;
+    }
+    LOG(HARLEN_CLIENT, INFO) << "key_info accepted";
+    settings.setAuthKey(info->authKey);
+    settings.setMaxOfflineDays(uint64_t(info->maxOfflineDays));
+    if (info->proxy.proxy.scheme != net::ProxyServer::Invalid)
+        factory.migrateDeployTimeProxyCredentials(info->proxy);
+}
+
+int secondsOf(const std::string& minutes) {
+    using Limits = std::numeric_limits<int>;
+    return int(
+        std::clamp<int64_t>(int64_t(stringToInt(minutes)) * 60, Limits::min(), Limits::max()));
+}
+
+// How the endpoint is to be filed. Nothing when no parameter tells.
+std::optional<wire::HarlenClientDeployTimeInfo> readFiling(AConfigDB& settings) {
+    wire::HarlenClientDeployTimeInfo info;
+    bool isAnySet = false;
+    const auto take = [&](const char* key, auto set) {
+        const std::string value = settings.getValue(key, {}, section);
+        if (value.empty())
+            return;
+        LOG(HARLEN_CLIENT, INFO) << "Got " << key << " " << value;
+        set(value);
+        isAnySet = true;
+    };
+    const auto takeText = [&](const char* key, dato::mo::Attribute<std::string>& attribute) {
+        take(key, [&](const std::string& value) { attribute.set(value); });
+    };
+
+    if (settings.getValue("vc_ephemeral", {}, section) == "1")
+        take("vc_ephemeral", [&](const auto&) { info.maxOfflineSecs.set(300); });
+    takeText("vc_vorla_group", info.vorlaGroupTypeAndCodeName);
+    takeText("vc_name", info.name);
+    takeText("vc_tag", info.tag);
+    takeText("vc_comments", info.comments);
+    const bool isTolvane = getProductType() == ProductType::Tolvane;
+    if (isTolvane) {
+        takeText("vc_session_policy_present", info.attendedSupportAccessPolicyCodeName);
+        takeText("vc_session_policy_not_present", info.unattendedSupportAccessPolicyCodeName);
+    } else {
+        takeText("vc_session_policy", info.unattendedSupportAccessPolicyCodeName);
+    }
+    takeText("vc_vorla_policy", info.vorlaPolicyCodeName);
+    takeText("vc_public_site_address", info.publicSiteAddress);
+    take("vc_max_offline_minutes",
+         [&](const std::string& minutes) { info.maxOfflineSecs.set(secondsOf(minutes)); });
+    if (isTolvane) {
+        takeText("vc_callback_button_profile", info.callbackButtonProfileCodeName);
+        takeText("vc_callback_button_direct_queue", info.callbackButtonDirectQueueTypeAndCodeName);
+    }
+    return isAnySet ? std::optional(info) : std::nullopt;
+}
+
+}  // namespace
+
+void dharl::transferDeployTimeInfo(harlen::HarlenClientSettings& settings,
+                                   CConnectionFactory& factory) {
+    TRACE(HARLEN_CLIENT, DBG1, "dharl::`anonymous-namespace'::transferDeployTimeInfo");
+    AConfigDB& store = settings.db();
+    if (const std::string text = store.getValue("key_info", {}, section); !text.empty())
+        takeKeyInfo(text, settings, factory);
+    if (const auto info = readFiling(store))
+        settings.setDeployTimeInfo(*info);
+    // Last, so that a machine that loses its power now does all of it again.
+    store.deleteSection(section);
+}

@@ -1,0 +1,80 @@
+#include "agent/start/deploy_parameters.h"
+
+#include <gmock/gmock.h>
+
+#include "config/ini_file_config_db.h"
+#include "config/mirror_config_db.h"
+#include "config/testing.h"
+#include "host/testing.h"
+#include "net/fennor_connection_factory.h"
+#include "wire/disguised_fields.h"
+
+namespace {
+
+using Info = wire::HarlenClientDeployTimeInfo;
+
+class DeployParameters : public testing::Test {
+protected:
+    void transfer(const std::map<std::string, std::string>& parameters) {
+        for (const auto& [name, value] : parameters)
+            m_installation.setValue(name, value, "deploy-params");
+        dharl::transferDeployTimeInfo(m_settings, m_factory);
+        EXPECT_THAT(m_installation.listSections(),
+                    testing::Not(testing::Contains("deploy-params")));
+    }
+
+    const host::TestHost m_machine;
+    TestSite m_site{{"PRODUCT", "tolvane"}};
+    CINIFileConfigDB m_own{m_machine.path() + "settings.ini"};
+    CINIFileConfigDB m_installation{m_machine.path() + "installation.ini"};
+    CMirrorConfigDB m_store{m_own, m_installation};
+    harlen::HarlenClientSettings m_settings{m_store};
+    CFennorConnectionFactory m_factory{m_store, nullptr, 's'};
+};
+
+TEST_F(DeployParameters, fileTheEndpoint) {
+    transfer({{"vc_name", "Lab"},
+              {"vc_ephemeral", "1"},
+              {"vc_max_offline_minutes", "10"},
+              {"vc_session_policy", "other"},
+              {"vc_session_policy_not_present", "away"},
+              {"vc_callback_button_profile", "help"}});
+    Info expected;
+    expected.name.set("Lab");
+    expected.maxOfflineSecs.set(600);
+    expected.unattendedSupportAccessPolicyCodeName.set("away");
+    expected.callbackButtonProfileCodeName.set("help");
+    EXPECT_EQ(m_settings.deployTimeInfo(), expected);
+
+    // Nothing new leaves it alone.
+    transfer({});
+    transfer({{"vc_unknown", "1"}, {"vc_ephemeral", "true"}});
+    EXPECT_EQ(m_settings.deployTimeInfo(), expected);
+
+    m_site.set("PRODUCT", "zask");
+    transfer({{"vc_session_policy", "all"},
+              {"vc_session_policy_not_present", "away"},
+              {"vc_callback_button_profile", "help"},
+              {"vc_max_offline_minutes", "99999999999"}});
+    expected = {};
+    expected.unattendedSupportAccessPolicyCodeName.set("all");
+    expected.maxOfflineSecs.set(std::numeric_limits<int>::max());
+    EXPECT_EQ(m_settings.deployTimeInfo(), expected);
+}
+
+TEST_F(DeployParameters, bringTheKeyOnlyOnce) {
+    const std::string keyInfo =
+        "1" + wire::disguiseFields({{"k", "KEY"}, {"md", "30"}, {"pl", "proxy:3128"}});
+    transfer({{"key_info", keyInfo}});
+    EXPECT_EQ(m_settings.authKey(), "KEY");
+    EXPECT_EQ(m_settings.maxOfflineDays(), 30u);
+    EXPECT_EQ(m_factory.manualProxyConfiguration()->proxy.hostPort.ToString(), "proxy:3128");
+
+    m_settings.setAuthKey("newer");
+    transfer({});
+    transfer({{"key_info", "damaged"}, {"vc_tag", "T"}});
+    EXPECT_EQ(m_settings.authKey(), "newer");
+    EXPECT_EQ(*m_settings.deployTimeInfo().tag, "T");
+}
+
+}  // namespace

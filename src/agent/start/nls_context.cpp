@@ -1,0 +1,264 @@
+#include "agent/start/nls_context.h"
+
+#include <algorithm>
+#include <stdexcept>
+
+#include "config/site_settings.h"
+#include "host/files.h"
+#include "log/log.h"
+#include "nls/translator.h"
+#include "platform/folders.h"
+#include "runtime/clocks.h"
+#include "runtime/event_queue.h"
+#include "socket/http_request.h"
+#include "socket/socket_watch.h"
+#include "text/escaped_text.h"
+#include "text/strings.h"
+
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr auto section = "nls";
+constexpr auto listKey = "locale_list";
+constexpr auto listBuildKey = "locale_list_fetch_build_date";  // the agent's build that fetched it
+const std::string attemptKey = "last_downloaded_rdf_fetch_timestamp_";
+const std::string timestampKey = "RDF_timestamp_";
+const std::string filenameKey = "last_downloaded_rdf_filename_";
+
+constexpr auto fallback = "en-us";
+constexpr auto success = "0 Successful";
+
+constexpr auto longestTransfer = 2min;
+constexpr size_t largestPack = 16 << 20;
+
+// While it lives, proxies that want a password get none.
+class NobodyIsAsked {
+public:
+    explicit NobodyIsAsked(CConnectionFactory& factory)
+        : m_factory(factory), m_wasEnabled(factory.isUIEnabled()) {
+        m_factory.setUIEnabled(false);
+    }
+    ~NobodyIsAsked() { m_factory.setUIEnabled(m_wasEnabled); }
+
+private:
+    CConnectionFactory& m_factory;
+    const bool m_wasEnabled;
+};
+
+CHTTPRequest requestFor(const std::string& page) {
+    CHTTPRequest request(getSiteSetting("WWWHOST"), CHTTPRequest::Get10, page);
+    request.setParameter("comp", "harl");
+    return request;
+}
+
+std::string languageOf(std::string_view locale) {
+    return std::string(locale.substr(0, locale.find('-')));
+}
+
+// The code becomes part of a file's name.
+bool isLocaleCode(std::string_view code) {
+    return !code.empty() && std::ranges::all_of(code, [](char c) {
+        return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') ||
+               c == '-' || c == '_';
+    });
+}
+
+struct Pack {
+    std::string localeCode, path;
+};
+
+Pack downloadRDF(CHTTPRequest& request, CTCPSocket& socket, AConfigDB& settings) {
+    const SocketWatch watch({longestTransfer});
+    CHTTPResponse response = request.beginResponse(socket, {});
+    response.readCheck(success);
+    const std::string code = response.readString();
+    if (code.empty())
+        throw std::runtime_error("no locale_code returned during RDF pull");
+    if (!isLocaleCode(code))
+        throw std::runtime_error("bad locale_code returned during RDF pull");
+
+    const std::string timestamp = response.readString();
+    const std::string path = CEnvironment::GetAppDataDir().path() + code + ".rdf";
+    const std::string key = timestampKey + code;
+    if (settings.getValue(key, {}, section) != timestamp || !CPath::existsPath(path)) {
+        response.readBody(largestPack);
+        // Every user's process may read it.
+        if (const auto error =
+                host::replaceFile(path, response.getBody(), host::AccessRule::localUsers()))
+            throw std::runtime_error("error writing " + path + ": " + host::errorText(error));
+        settings.setValue(key, timestamp, section);
+    }
+    return {code, path};
+}
+
+}  // namespace
+
+void NLSContext::handleArguments(const CCmdLineArgs& arguments) {
+    if (arguments.find("--getlocalelist") < 0)
+        return;
+    offeredLocales(true);
+    throw ev::ExitException(0, {});
+}
+
+std::vector<NLSContext::Locale> NLSContext::offeredLocales(bool askAgain) {
+    TRACE(CORE, DBG1, "NLSContext::fetchLocaleList");
+    std::vector<std::string> list = m_settings.getArray(listKey, section);
+    if (askAgain || list.empty() ||
+        m_settings.getValue(listBuildKey, {}, section) != m_settings.getValue("build_date")) {
+        try {
+            list = fetchLocaleList();
+        } catch (const std::exception& error) {
+            LOG(CORE, ERROR) << "exception while getting locale list -- " << error.what();
+        }
+    }
+    std::vector<Locale> locales;
+    for (const std::string& text : list) {
+        auto locale = escapedTextToMap(text);
+        locales.push_back({locale["locale_code"], locale["preferred"] == "1"});
+    }
+    return locales;
+}
+
+std::vector<std::string> NLSContext::fetchLocaleList() {
+    const auto socket = m_factory.connectHTTP(true, 60);
+    if (!socket)
+        throw std::runtime_error("no connection");
+    const SocketWatch watch({longestTransfer});
+    CHTTPResponse response = requestFor("/get_locale_list").beginResponse(*socket, {});
+    response.readCheck(success);
+    std::vector<std::string> list;
+    for (auto& [number, locale] : response.readMap())
+        list.push_back(locale);
+    m_settings.setArray(listKey, list, section);
+    m_settings.setValue(listBuildKey, m_settings.getValue("build_date"), section);
+    return list;
+}
+
+std::string NLSContext::systemLocaleCode(std::string_view systemLocale) {
+    std::string wanted =
+        toLower(std::string(systemLocale.substr(0, systemLocale.find_first_of(".@"))));
+    std::ranges::replace(wanted, '_', '-');
+    LOG(CORE, DBG3) << "systemLocaleCode: OS locale=" << systemLocale << " normalized=" << wanted;
+
+    const std::string language = languageOf(wanted);
+    const std::vector<Locale> locales = offeredLocales();
+    const auto find = [&](auto fits) {
+        const auto found = std::ranges::find_if(locales, fits);
+        return found == locales.end() ? std::string() : found->code;
+    };
+    std::string code = find([&](const Locale& locale) { return locale.code == wanted; });
+    if (code.empty())
+        code = find([&](const Locale& locale) {
+            return locale.code != language && languageOf(locale.code) == language;
+        });
+    if (code.empty())
+        code = find([&](const Locale& locale) { return locale.code == language; });
+    if (code.empty())
+        code = find([](const Locale& locale) { return locale.isPreferred; });
+    return code.empty() ? fallback : code;
+}
+
+std::string NLSContext::localeCode(bool validate) {
+    const std::string chosen = m_settings.getValue("previouslySelectedLocaleCode");
+    if (!validate)
+        return chosen;
+    std::string preferred = fallback;
+    for (const Locale& locale : offeredLocales()) {
+        if (locale.code == chosen)
+            return chosen;
+        if (locale.isPreferred)
+            preferred = locale.code;
+    }
+    return preferred;
+}
+
+std::string NLSContext::fetchRDF(const std::string& localeCode, const std::string& gskey,
+                                 bool interactive) {
+    TRACE(CORE, DBG1, "NLSContext::fetchRDF");
+    if (localeCode.empty() && gskey.empty()) {
+        LOG(CORE, ERROR) << "cannot fetch RDF -- both localeCode and gskey are empty";
+        return {};
+    }
+    if (!localeCode.empty()) {
+        const std::string key = attemptKey + localeCode;
+        const int64_t now = clocks::wallSeconds();
+        const int64_t last = stringToInt64(m_settings.getValue(key, {}, section));
+        if (last != 0 && last < now && now - last < 180) {
+            LOG(CORE, INFO) << "skipping rdf download since one was already done very recently";
+            return lastDownloadedRDFFilename(localeCode).empty() ? "" : localeCode;
+        }
+        m_settings.setValue(key, std::to_string(now), section);
+    }
+
+    try {
+        CHTTPRequest request = requestFor("/get_rdf");
+        if (localeCode.empty())
+            request.setParameter("gskey", gskey);
+        else
+            request.setParameter("locale_code", localeCode);
+
+        std::optional<NobodyIsAsked> quiet;
+        if (!interactive)
+            quiet.emplace(m_factory);
+        const auto socket = m_factory.connectHTTP(true, 120);
+        quiet.reset();
+        if (!socket)
+            return {};
+        const Pack pack = downloadRDF(request, *socket, m_settings);
+        m_settings.setValue(filenameKey + pack.localeCode, pack.path, section);
+        return pack.localeCode;
+    } catch (const std::exception& error) {
+        LOG(CORE, ERROR) << "exception while downloading RDF -- " << error.what();
+        return {};
+    }
+}
+
+std::string NLSContext::lastDownloadedRDFFilename(std::string_view localeCode) {
+    return m_settings.getValue(filenameKey + std::string(localeCode), {}, section);
+}
+
+bool NLSContext::loadRDF(const std::string& localeCode) {
+    CTranslator& translator = currentTranslator();
+    if (translator.localeCode() == localeCode &&
+        translator.loadedAt() + 5 >= clocks::monotonicSeconds()) {
+        LOG(CORE, INFO) << "ignoring loadRDF because it was performed for the same locale a few "
+                           "seconds ago";
+        return true;
+    }
+    const std::string path = lastDownloadedRDFFilename(localeCode);
+    if (!CPath::existsPath(path)) {
+        LOG(CORE, ERROR) << "loadRDF failed because filename for locale " << localeCode
+                         << " does not exist [" << path << "]";
+        return false;
+    }
+    translator.resetIndex();
+    if (!translator.LoadRDF(path, localeCode, true, false))
+        return false;
+    for (const char* key : {"previouslySelectedLocaleCode", "locale_code"})
+        m_settings.setValue(key, localeCode);
+    return true;
+}
+
+bool NLSContext::fetchAndLoadRDF(const std::string& localeCode, const std::string& gskey,
+                                 bool interactive) {
+    const std::string fetched = fetchRDF(localeCode, gskey, interactive);
+    try {
+        if (fetched.empty())
+            throw std::runtime_error("failed to fetch");
+        if (!loadRDF(fetched))
+            throw std::runtime_error("failed to load");
+        return true;
+    } catch (const std::exception& error) {
+        LOG(CORE, INFO) << "exception in fetchAndLoadRDF -- " << error.what();
+        // A pack that can't be used has to be fetched again, though the appliance has no newer one.
+        m_settings.deleteValue(timestampKey + fetched, section);
+        return false;
+    }
+}
+
+bool NLSContext::loadGlobalRDF(const std::string& localeCode, const std::string& gskey,
+                               bool interactive) {
+    return fetchAndLoadRDF(localeCode, gskey, interactive) ||
+           fetchAndLoadRDF(this->localeCode(true), {}, interactive);
+}

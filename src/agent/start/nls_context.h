@@ -1,0 +1,57 @@
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "config/config_db.h"
+#include "net/fennor_connection_factory.h"
+#include "platform/command_line_args.h"
+
+// The languages that the appliance offers, and the packs with which the agent's processes speak
+// them.
+//
+// What has been fetched stays in the settings and in the agent's data folder. A call that has to
+// ask the appliance waits for it, with a bad line for minutes; when that fails it logs why and goes
+// on with what is there. A language is a code such as "en-us", one of a system "en_US.UTF-8".
+class NLSContext {
+public:
+    // Both have to outlive it.
+    NLSContext(AConfigDB& settings, CFennorConnectionFactory& factory)
+        : m_settings(settings), m_factory(factory) {}
+
+    // Throws an ev::ExitException when the process was only started to ask which languages there
+    // are, and has done so.
+    void handleArguments(const CCmdLineArgs& arguments = CCmdLineArgs::current());
+
+    // The offered language that comes closest to the system's.
+    std::string systemLocaleCode(std::string_view systemLocale);
+
+    // The language chosen last, maybe none. With `validate` it is one that is offered.
+    std::string localeCode(bool validate);
+
+    // Downloads the pack of a language unless that was done just now. Without a code the appliance
+    // chooses by the agent's key. Returns the pack's language, or nothing when it failed. Proxies
+    // may ask somebody for a password only when it is `interactive`.
+    std::string fetchRDF(const std::string& localeCode, const std::string& gskey, bool interactive);
+    std::string lastDownloadedRDFFilename(std::string_view localeCode);
+
+    // The same, for this process to speak it from now on; if need be it takes another language.
+    // False: none could be had.
+    bool loadGlobalRDF(const std::string& localeCode, const std::string& gskey, bool interactive);
+
+private:
+    struct Locale {
+        std::string code;
+        bool isPreferred;
+    };
+
+    std::vector<Locale> offeredLocales(bool askAgain = false);
+    std::vector<std::string> fetchLocaleList();
+
+    bool fetchAndLoadRDF(const std::string& localeCode, const std::string& gskey, bool interactive);
+    bool loadRDF(const std::string& localeCode);
+
+    AConfigDB& m_settings;
+    CFennorConnectionFactory& m_factory;
+};

@@ -1,0 +1,63 @@
+#include "agent/update/download.h"
+
+#include <cerrno>
+#include <stdexcept>
+#include <vector>
+
+#include "log/log.h"
+#include "platform/file.h"
+#include "platform/folders.h"
+#include "runtime/thread.h"
+
+namespace {
+
+// An earlier download goes, unless something keeps it there.
+CPath findCacheFile() {
+    const CDir folder = CEnvironment::GetCacheDir();
+    CPath path;
+    for (int number = 0; number <= 100; ++number) {
+        path = folder / ("autoupdate-installer" + (number ? std::to_string(number) : ""));
+        if (const int error = CFile::remove(path); error == 0 || error == ENOENT)
+            break;
+    }
+    return path;
+}
+
+}  // namespace
+
+CPath downloadInstaller(CTCPSocket& socket, int64_t size, int64_t largest) {
+    const CPath path = findCacheFile();
+    LOG(AUTO_UPDATER, INFO) << "downloading installer to cache location: " << path.path();
+    CFile file;
+    if (!file.open(path, "wb"))
+        throw std::runtime_error("error opening cache file for write: " + path.path());
+    file.removeOnDestroy();
+
+    std::vector<char> buffer(65536);
+    int64_t total = 0;
+    int length, error;
+    while ((length = socket.read(CTCPSocket::WaitAll, buffer.data(), int(buffer.size()), error)) >
+           0) {
+        std::string_view block(buffer.data(), size_t(length));
+        // Scripts come with a mark before their first line.
+        if (total == 0 && block.size() > 4 && block.starts_with("##!/")) {
+            block.remove_prefix(1);
+            --size;
+        }
+        total += int64_t(block.size());
+        if (total > largest)
+            throw std::runtime_error("bad filesize");
+        if (!file.writeBytes(block.data(), block.size()))
+            break;
+        LOG(AUTO_UPDATER, DBG3) << "Received " << block.size() << " bytes [Total: " << total
+                                << "] (" << (size < 1 ? 0 : total * 100 / size) << "%)";
+    }
+    if (AThread::current().isStopRequested())
+        throw std::runtime_error("the agent was stopped while it fetched the installer");
+    if (file.lastError() || !file.close())
+        throw std::runtime_error("error writing cache file: " + path.path() + " -- " +
+                                 std::generic_category().message(file.lastError()));
+    file.removeOnDestroy(false);
+    LOG(AUTO_UPDATER, NOTICE) << "Download complete [" << total << "/" << size << " bytes]";
+    return path;
+}

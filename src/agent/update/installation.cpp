@@ -1,0 +1,266 @@
+#include "agent/update/installation.h"
+
+#include <filesystem>
+#include <stdexcept>
+
+#include "agent/update/installed_package.h"
+#include "config/site_settings.h"
+#include "host/install/installer.h"
+#include "host/process.h"
+#include "log/config.h"
+#include "log/log.h"
+#include "platform/environment.h"
+#include "platform/file.h"
+#include "platform/folders.h"
+#include "runtime/clocks.h"
+#include "runtime/thread.h"
+#include "text/command_line.h"
+#include "text/escaped_text.h"
+#include "text/strings.h"
+
+using namespace std::chrono_literals;
+using host::Error;
+
+bool verifyInstallerSignature(const std::string& path, const SignedCode& code) {
+    const auto yesOrNo = [](bool value) { return value ? "Yes" : "No"; };
+    LOG(UTIL, INFO) << "Signature Check:\tPath: [" << path << "]\tSigned: ["
+                    << yesOrNo(code.isSigned()) << "]\tValid: [" << yesOrNo(code.isTrusted())
+                    << "]";
+    if (!code.isTrusted())
+        return false;
+    for (const std::string& subject :
+         escapedTextToVector(getSiteSetting("ACCEPT_CODE_SIGNING_CERT_SUBJECTS"))) {
+        if (code.HasSignatureFromPublisher(SignedCodePublisher(subject))) {
+            LOG(UTIL, INFO) << "Signature Check: matching subject found: [" << subject
+                            << "] (pass)";
+            return true;
+        }
+    }
+    LOG(UTIL, ERROR) << "The signed file's signatures subject did not match any expected subject "
+                        "names (fail)";
+    return false;
+}
+
+std::string& legacyInstallDir() {
+    static std::string& folder = *new std::string;
+    return folder;
+}
+
+namespace harlen {
+namespace {
+
+using Arguments = std::vector<std::string>;
+
+std::string installDir() {
+    return legacyInstallDir().empty() ? CEnvironment::GetExeDir().path() : legacyInstallDir();
+}
+
+// An installer that starts in the agent's folders would keep them from being removed.
+class AwayFromHome {
+public:
+    AwayFromHome() { CEnvironment::GetWindowsDir().chdir(); }
+    ~AwayFromHome() { m_home.chdir(); }
+
+private:
+    const CDir m_home = getCurrentWorkingDir();
+};
+
+bool isMachineWide(AConfigDB& settings) {
+    const int chosen = settings.getInt("system_install", -1);
+    const bool isWide = chosen < 0 ? isRunningAsService() : chosen != 0;
+    if (isWide && !CEnvironment::IsElevated())
+        LOG(AUTO_UPDATER, WARNING)
+            << "system_install is set but process does not have elevated rights";
+    return isWide;
+}
+
+// The log of a package's installation lies beside the agent's: agent-msi.log. Empty for none.
+std::string installationLog() {
+    const std::vector<std::string> logs = tavloGetLogFilePaths();
+    if (logs.empty() || !tavlo::isEnabled(tavlo::Category::NONE, tavlo::Level::DBG1))
+        return {};
+    const std::string extension = CPath(logs[0]).getExtension(true);
+    return logs[0].substr(0, logs[0].size() - extension.size()) + "-msi" + extension;
+}
+
+Arguments msiexecCommand(const Installer& installer, AConfigDB& settings, bool machineWide,
+                         const std::string& log) {
+    Arguments command = {"msiexec.exe", "/qn"};
+    if (!log.empty())
+        command.insert(command.end(), {"/l*v", log});
+    command.insert(command.end(), {"/i", installer.path});
+
+    // They are written as parts of a command line. An option among them could name another package
+    // than the one that has been checked.
+    for (std::string& argument : splitCommandLine(joinStrings(installer.arguments, " "))) {
+        if (!argument.starts_with('/') && !argument.starts_with('-'))
+            command.push_back(std::move(argument));
+    }
+    command.insert(command.end(), {"REMOVE_INSTALLER=1", "IS_AUTO_UPDATE=2"});
+    for (const auto& [name, key] : {std::pair("PREV_UPGRADE_CODE=", "msi_upgrade_code"),
+                                    std::pair("PREV_PRODUCT_CODE=", "msi_product_code")}) {
+        if (const std::string code = settings.getValue(key); !code.empty())
+            command.push_back(name + code);
+    }
+    command.push_back("PREV_APP_DATA=" + CEnvironment::GetAppDataDir().path());
+    command.push_back(machineWide ? "ALLUSERS=1" : "ALLUSERS=\"\"");
+    command.push_back("INSTALLDIR=" + installDir());
+    return command;
+}
+
+// An installer on its way. Its file dies with this object, unless it is kept.
+class Installation {
+public:
+    Installation(HarlenClientLogicInterface& logic, const Installer& installer)
+        : m_process(logic.processInterface()),
+          m_settings(logic.settings().db()),
+          m_installer(installer),
+          m_file(installer.path) {
+        m_file.removeOnDestroy(m_settings.getValue("autoupdate_cleanup", "1") != "0");
+    }
+
+    void run();
+    void leaveToManager(const FennorVersion& version);
+
+private:
+    void runProgram();
+    void waitForProgram(pid_t program);
+    void runPackage();
+    void installPackage(bool machineWide);
+
+    [[noreturn]] void failToStart() const {
+        throw std::runtime_error(m_installer.behavior == ExecuteBehavior::GoOn
+                                     ? "error spawning update installer (2)"
+                                     : "error spawning update installer (1)");
+    }
+    [[noreturn]] void leaveRunning() {
+        m_file.removeOnDestroy(false);
+        throw std::runtime_error("the agent was stopped while the installer ran");
+    }
+
+    HarlenClientProcessInterface& m_process;
+    AConfigDB& m_settings;
+    const Installer& m_installer;
+    CFile m_file;
+};
+
+void Installation::leaveToManager(const FennorVersion& version) {
+    LOG(HARLEN_CLIENT, INFO) << "telling drone manager to execute the auto-update file";
+    m_settings.setInt("dms_command", 2);
+    m_settings.setValue("dms_auto_update_version", version.toString());
+    m_settings.setValue("dms_auto_update_filename", m_installer.path);
+    m_settings.setValue("dms_auto_update_parameters", escapedVectorToText(m_installer.arguments));
+    m_settings.setValue("dms_auto_update_execute_behavior",
+                        std::to_string(int64_t(m_installer.behavior)));
+    m_file.removeOnDestroy(false);
+    m_process.updateHandedToDroneManager();
+    m_process.terminateForUpgrade();
+}
+
+void Installation::run() {
+    const AwayFromHome away;
+    const bool isPackage = toLower(m_file.getExtension()) == "msi";
+    if (m_installer.behavior < ExecuteBehavior::EndAgent ||
+        m_installer.behavior > ExecuteBehavior::GoOn)
+        throw std::runtime_error(isPackage ? "MSI - unhandled executeBehavior"
+                                           : "unhandled executeBehavior");
+    if (isPackage)
+        runPackage();
+    else
+        runProgram();
+    m_file.removeOnDestroy(false);  // it may still run, and the process may end here
+    if (m_installer.behavior != ExecuteBehavior::GoOn)
+        m_process.terminateForUpgrade();
+}
+
+void Installation::runProgram() {
+    Arguments command = {m_installer.path};
+    command.insert(command.end(), m_installer.arguments.begin(), m_installer.arguments.end());
+    command.insert(command.end(), {"/U", installDir()});
+    command = splitCommandLine(buildCommandLine(command));  // as programs expect them
+
+    std::error_code error;
+    std::filesystem::permissions(m_installer.path, std::filesystem::perms::owner_exec,
+                                 std::filesystem::perm_options::add, error);
+    host::StartOptions options;
+    options.check = [&](int program) {  // the file that it sees is the one that runs
+        return verifyInstallerSignature(m_installer.path, SignedCode(program));
+    };
+    const bool waits = m_installer.behavior == ExecuteBehavior::Wait;
+    const auto program =
+        waits ? host::start(command, options) : host::startDetached(command, options);
+    if (!program)
+        failToStart();
+    if (waits)
+        waitForProgram(*program);
+}
+
+// It is expected to end the agent, so that it ends itself means that it failed.
+void Installation::waitForProgram(pid_t program) {
+    const auto exitCode = host::waitFor(program, {.abort = &AThread::current().stopFlag()});
+    if (exitCode.code() == Error::Cancelled)
+        leaveRunning();
+    throw std::runtime_error("the update installer ended with " +
+                             std::to_string(exitCode ? *exitCode : -1));
+}
+
+void Installation::runPackage() {
+    const bool machineWide = isMachineWide(m_settings);
+    if (const std::string product = m_settings.getValue("msi_product_code"); !product.empty())
+        restoreInstalledPackage(product, m_settings.getValue("original_msi"), machineWide);
+
+    if (m_installer.behavior == ExecuteBehavior::Wait)
+        installPackage(machineWide);
+    else if (host::installer::start(
+                 msiexecCommand(m_installer, m_settings, machineWide, installationLog())))
+        failToStart();
+}
+
+void Installation::installPackage(bool machineWide) {
+    const host::Waiting patience({2h});
+    std::string log = installationLog();
+    while (true) {
+        const auto [code, output] =
+            host::installer::run(msiexecCommand(m_installer, m_settings, machineWide, log),
+                                 {.abort = &AThread::current().stopFlag()});
+        if (code == Error::None || code == Error::RestartBegun || code == Error::RestartNeeded)
+            return;
+        if (code == Error::Cancelled)
+            leaveRunning();
+        if (patience.over())
+            throw std::runtime_error("timed out trying to install the msi -- " + output);
+        if (code == Error::InstallationLogFailed && !log.empty()) {
+            log.clear();
+            continue;
+        }
+        if (code != Error::InstallerBusy)
+            throw std::runtime_error("failed to install the msi -- (" + std::to_string(code) +
+                                     ") " + output);
+        if (!interruptibleSleep(30s))
+            throw std::runtime_error("the agent was stopped while another installation ran");
+    }
+}
+
+}  // namespace
+
+bool executeUpdateFile(HarlenClientLogicInterface& logic, const FennorVersion& version,
+                       const Installer& installer) {
+    TRACE(AUTO_UPDATER, DBG1, "CAutoUpdaterClient::executeUpdateFile");
+    Installation installation(logic, installer);
+    if (!verifyInstallerSignature(installer.path, SignedCode(installer.path)))
+        return false;
+
+    HarlenClientProcessInterface& process = logic.processInterface();
+    logic.settings().setConnectionType(HarlenClientConnectionType::Active);
+    if (process.isDrone()) {
+        installation.leaveToManager(version);
+        return true;
+    }
+    logic.settings().setOnlineHeartbeat(clocks::wallSeconds() + 1800);
+    process.aboutToUpgrade(version);
+    LOG(HARLEN_CLIENT, INFO) << "executing the auto-update file ourself (non-drone)";
+    installation.run();
+    return true;
+}
+
+}  // namespace harlen

@@ -1,0 +1,75 @@
+#include "agent/update/run_copy.h"
+
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <stdexcept>
+
+#include "config/site_settings.h"
+#include "log/log.h"
+#include "platform/file.h"
+#include "platform/folders.h"
+
+namespace {
+
+// Tells the installations of one machine apart: the FNV-1a hash of the program's path.
+std::string installationTag() {
+    uint64_t hash = 14695981039346656037ULL;
+    for (const char byte : CEnvironment::GetExePath().path())
+        hash = (hash ^ uint8_t(byte)) * 1099511628211ULL;
+    return std::to_string(hash);
+}
+
+bool belongsToUsAlone(const CDir& folder) {
+    struct stat status;
+    return lstat(folder.getFullPath().c_str(), &status) == 0 && S_ISDIR(status.st_mode) &&
+           status.st_uid == geteuid() && !(status.st_mode & (S_IWGRP | S_IWOTH));
+}
+
+// Who can write to the folder could exchange the installer after it has been checked. Others may
+// have made it before us, to that end.
+bool makePrivate(const CDir& folder) {
+    if (belongsToUsAlone(folder))
+        return true;
+    folder.removeTree();
+    return folder.create(FilePerms::ownerOnly()) == 0 && belongsToUsAlone(folder);
+}
+
+CDir makeRunFolder(AConfigDB& settings) {
+    if (settings.getValue("autoupdate_use_app_res_dir") == "1")
+        return CEnvironment::GetBaseDir();
+
+    const std::string name = getSiteSetting("BRAND_CNAME") + "-au";
+    CDir folder = CEnvironment::GetWritableProbeDir(true) / name;
+    if (!makePrivate(folder)) {
+        folder = CEnvironment::GetWritableProbeDir(false) / name;
+        if (!makePrivate(folder))
+            throw std::runtime_error("no private folder for the installer: " + folder.path());
+    }
+    folder.rmdirOnReboot();
+    return folder;
+}
+
+// One that can be written to. An earlier installer may still run from the first.
+CPath findRunFile(const CDir& folder, const std::string& name) {
+    CPath path;
+    for (int count = -1; count < 99; ++count) {
+        path = folder / (installationTag() + (count < 0 ? "" : std::to_string(count)) + "-" + name);
+        if (CFile().open(path, "ab"))
+            return path;
+    }
+    throw std::runtime_error("error opening file for write: " + path.path());
+}
+
+}  // namespace
+
+CPath makeRunCopy(const CPath& installer, const std::string& name, AConfigDB& settings) {
+    const CPath copy = findRunFile(makeRunFolder(settings), name);
+    if (!CFile::copy(installer, copy)) {
+        CFile::remove(copy);
+        throw std::runtime_error("failed to copy cached installer to run location: " + copy.path());
+    }
+    settings.setValue("autoupdate_installer", copy.path());
+    LOG(AUTO_UPDATER, INFO) << "installer ready to execute: " << copy.path();
+    return copy;
+}

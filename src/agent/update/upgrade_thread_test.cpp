@@ -1,0 +1,199 @@
+#include "agent/update/upgrade_thread.h"
+
+#include <gmock/gmock.h>
+#include <sys/resource.h>
+
+#include <csignal>
+
+#include "agent/common/testing.h"
+#include "agent/update/testing.h"
+#include "agent/update/updater_client.h"
+#include "host/clock.h"
+#include "peers/appliance.h"
+#include "platform/environment.h"
+
+using namespace std::chrono_literals;
+using testing::AllOf;
+using testing::ElementsAre;
+using testing::EndsWith;
+using testing::IsEmpty;
+using testing::StartsWith;
+
+namespace {
+
+// As full as a disk can be for the files of this process.
+class FileSizeLimit {
+public:
+    explicit FileSizeLimit(rlim_t size) {
+        signal(SIGXFSZ, SIG_IGN);
+        getrlimit(RLIMIT_FSIZE, &m_previous);
+        const rlimit limit{size, m_previous.rlim_max};
+        setrlimit(RLIMIT_FSIZE, &limit);
+    }
+    ~FileSizeLimit() { setrlimit(RLIMIT_FSIZE, &m_previous); }
+
+private:
+    rlimit m_previous;
+};
+
+class Upgrade : public testing::Test {
+protected:
+    Upgrade() {
+        signal(SIGPIPE, SIG_IGN);  // as main does
+        setSiteSetting("HOSTS", m_appliance.host());
+        m_settings.setValue("build_version", "25.1");
+        m_settings.setValue("build_revision", "r1");
+        m_settings.setValue("build_date", "d1");
+        m_appliance.on("asksForBuild", {"answer 101", "line 25.1;r2;d2;|winNT-64=r2"});
+        m_events.eventUpgradeStatus.connect(
+            &m_slots, [this](harlen::HarlenClientUpgradeStatus status, const std::string& reason) {
+                m_agent.note("status " + std::to_string(int(status)) + " " + reason);
+            });
+    }
+    ~Upgrade() override { clearSiteSettings(); }
+
+    // Tells how it ended.
+    std::string upgrade(bool reset = false) {
+        harlen::HarlenClientUpgradeThread thread(
+            m_agent, m_events, "tolvane support desk harlen client upgrade", reset);
+        EXPECT_EQ(m_agent.next(), "status 2 ");
+        std::string note;
+        while (!(note = m_agent.next()).empty() && !note.starts_with("status"))
+            m_asked.push_back(note);
+        return note;
+    }
+
+    host::TestHost m_machine;
+    peers::Appliance m_appliance{m_machine};
+    const TestInstallers m_installers{m_machine};
+    harlen::TestAgent m_agent{m_machine};
+    AConfigDB& m_settings = m_agent.settings().db();
+    std::vector<std::string> m_asked;
+    harlen::HarlenClientEvents m_events;
+    signals::has_slots m_slots;
+};
+
+TEST_F(Upgrade, fetchesAnInstallerAndRunsIt) {
+    CAutoUpdaterClient(m_settings).setUpdateToken("T1");
+    m_appliance.on(
+        "needsUpdate",
+        {"install " + m_installers.make("setup.run") + R"( args='["a b", "c"]')", "close"});
+    EXPECT_EQ(upgrade(), "status 3 ");
+    EXPECT_EQ(m_installers.told(), "a b\nc\n/U\n" + CEnvironment::GetExeDir().path() + "\n");
+    EXPECT_THAT(m_asked, ElementsAre("aboutToUpgrade 25.1;r2;d2;", "terminateForUpgrade"));
+    const auto request = m_appliance.wait("needsUpdate");
+    EXPECT_EQ(request["update_token"], "T1");
+    EXPECT_FALSE(request.contains("cached_hash"));
+
+    // The old build runs again: something went wrong.
+    EXPECT_THAT(upgrade(), EndsWith("(1gws)"));
+    m_appliance.wait("leaving");
+    host::shiftClocks(61s, 61s);
+    EXPECT_EQ(upgrade(), "status 3 ");
+    EXPECT_TRUE(m_appliance.wait("needsUpdate").contains("cached_hash"));
+    EXPECT_NE(m_installers.told(), "");
+
+    const CPath copy = m_settings.getValue("autoupdate_installer");
+    EXPECT_TRUE(copy.exists());
+    m_settings.setValue("build_revision", "r2");
+    EXPECT_EQ(upgrade(), "status 3 ");
+    m_appliance.wait("good");
+    EXPECT_FALSE(copy.exists());
+    EXPECT_THAT(CPath::listEntries(CEnvironment::GetCacheDir()), IsEmpty());
+    EXPECT_EQ(m_settings.getInt("autoupdate_attempt_count"), 0);
+}
+
+TEST_F(Upgrade, runsNothingThatWasChanged) {
+    const std::string installer = m_installers.make("setup.run");
+    std::fstream(installer, std::ios::in | std::ios::out).seekp(5000) << "x";
+    m_appliance.on("needsUpdate", {"install " + installer, "close"});
+    EXPECT_THAT(upgrade(), AllOf(StartsWith("status 4 "), EndsWith("(2gws)")));
+    EXPECT_EQ(m_installers.told(500ms), "");
+    EXPECT_FALSE(CPath::existsPath(m_settings.getValue("autoupdate_installer")));
+}
+
+TEST_F(Upgrade, worksAfterADownloadThatFailed) {
+    const std::string install = "install " + m_installers.make("setup.run");
+    m_appliance.once("needsUpdate", {install + " length=70000", "cut"});
+    EXPECT_THAT(upgrade(), StartsWith("status 4 "));
+    m_appliance.on("needsUpdate", {install, "close"});
+    {
+        const FileSizeLimit limit(50'000);
+        EXPECT_THAT(upgrade(true), StartsWith("status 4 "));
+    }
+    EXPECT_THAT(CPath::listEntries(CEnvironment::GetCacheDir()), IsEmpty());
+    EXPECT_EQ(m_installers.told(0ms), "");
+    EXPECT_EQ(upgrade(true), "status 3 ");
+    EXPECT_NE(m_installers.told(), "");
+}
+
+TEST_F(Upgrade, asksAnOlderApplianceInItsOwnWay) {
+    m_appliance.on("asksForBuild", {"answer 101", "line 25.0.9;r2;d2;"});
+    m_appliance.on(
+        "needsUpdate",
+        {"install " + m_installers.make("setup.run") + R"( args='["a", "", "b"]')", "close"});
+    EXPECT_EQ(upgrade(), "status 3 ");
+    EXPECT_THAT(m_installers.told(), StartsWith("a\nb\n/U\n"));
+    EXPECT_EQ(m_appliance.wait("needsUpdate")["platform"], "winNT-64");
+}
+
+TEST_F(Upgrade, believesNothingAbsurd) {
+    const auto reply = [](const std::string& name, const std::string& size) {
+        return R"({"filename":")" + name + R"(","filesize":)" + size +
+               R"(,"args":[],"execution_behavior":0})";
+    };
+    const struct {
+        const char* build;
+        std::string answer;
+        const char* reason;
+    } cases[] = {
+        {"25.1", reply("../setup.run", "1"), "bad upgrade filename provided"},
+        {"25.1", reply("a\\\\b", "1"), "bad upgrade filename provided"},
+        {"25.1", reply("..", "1"), "bad upgrade filename provided"},
+        {"25.1", reply("a\\u0001b", "1"), "bad upgrade filename provided"},
+        {"25.1", reply("a", "-1"), "bad filesize"},
+        {"25.1", reply("a", "2147483648"), "bad filesize"},
+        {"25.1", reply("a", "1e99"), "type_error"},
+        {"25.1", "[", "parse error"},
+        {"25.1", reply("a", "0") + "\nwhat?", "(2gws)"},
+        {"25.1", reply("a", "0") + "\nnot modified", "no cached file"},
+        {"25.1", reply("a", "0"), "(1.1gws)"},
+        {"25.0.9", "a:b\n1\n\ndata follows", "bad upgrade filename provided"},
+        {"25.0.9", "a\n0\n\ndata follows", "bad filesize"},
+        {"25.0.9", "a", "(0.5gws)"},
+        {"@Busy", "", "exception during upgrade: @"},
+        {"", "", "(2hc)"},
+    };
+    for (const auto& [build, answer, reason] : cases) {
+        m_appliance.on("asksForBuild", {"answer 101", std::string("line '") + build + ";r9;d9;'"});
+        if (!*build)
+            m_appliance.on("asksForBuild", {"answer 101", "close"});
+        m_appliance.on("needsUpdate", {nlohmann::json{{"line", answer}}.dump(), "close"});
+        EXPECT_THAT(upgrade(true), AllOf(StartsWith("status 4 "), testing::HasSubstr(reason)));
+    }
+    m_appliance.on("asksForBuild", {"answer 503"});
+    EXPECT_EQ(upgrade(), "status 4 failed to connect to appliance");
+}
+
+TEST_F(Upgrade, leavesAMachineAloneThatHasJustStarted) {
+    m_machine.set({{"uptime", 599}});
+    setRunningAsService(true);
+    EXPECT_THAT(upgrade(), EndsWith("upgrade attempted too soon after boot"));
+    setRunningAsService(false);
+    EXPECT_EQ(m_settings.getInt("autoupdate_attempt_count"), 1);
+}
+
+TEST_F(Upgrade, endsAtOnceWhenAskedTo) {
+    m_appliance.on("asksForBuild", {"answer 101"});
+    auto thread = std::make_unique<harlen::HarlenClientUpgradeThread>(
+        m_agent, m_events, "tolvane support desk harlen client upgrade", false);
+    m_appliance.wait("asksForBuild");
+    EXPECT_TRUE(thread->isRunning());
+    const auto start = std::chrono::steady_clock::now();
+    thread.reset();
+    EXPECT_LT(std::chrono::steady_clock::now() - start, 2s);
+    EXPECT_EQ(m_agent.next(), "status 2 ");
+    EXPECT_THAT(m_agent.next(), StartsWith("status 4 "));
+}
+
+}  // namespace

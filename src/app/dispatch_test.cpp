@@ -1,0 +1,114 @@
+#include <gmock/gmock.h>
+
+#include "app/testing.h"
+#include "host/process.h"
+#include "peers/server.h"
+
+using namespace std::chrono_literals;
+using testing::HasSubstr;
+using testing::Not;
+
+namespace {
+
+class Program : public Installation {
+protected:
+    void log(const std::string& category) {
+        m_machine.system("/etc/harlen/tavlo.ini", "[tavlo/agent]\noutput=" + path("log") +
+                                                      "\ncategory." + category + "=Dbg1\n");
+    }
+};
+
+TEST_F(Program, needsToKnowItsSiteAndItsData) {
+    EXPECT_EQ(run({"--test"}).exitCode, 0);
+    const auto alone = run({"--appdata", path("data")});
+    EXPECT_EQ(alone.exitCode, 255);
+    EXPECT_THAT(alone.text, HasSubstr("server.lic"));
+
+    m_site.install(path("agent"));
+    EXPECT_EQ(run({}).exitCode, 27);
+    m_settings.deleteValue("appdata");
+    EXPECT_EQ(run({"--appdata", path("data")}).exitCode, 27);
+    for (const auto& arguments : std::vector<std::vector<std::string>>{{}, {"--appdata"}}) {
+        const auto lost = run(arguments);
+        EXPECT_EQ(lost.exitCode, 20);
+        EXPECT_EQ(lost.text, "no appdata found in app ini nor was --appdata argument given\n");
+    }
+}
+
+TEST_F(Program, doesWhatItsOptionsSay) {
+    m_site.install(path("agent"));
+    CINIFileConfigDB(path("data/secure/settings.ini")).setValue("state", "connected");
+    const struct {
+        std::vector<std::string> arguments;
+        int code;
+    } cases[] = {
+        {{"--verify-online"}, 0},
+        {{"--VERIFY-ONLINE"}, 27},
+        {{"--uninstall-nsis"}, 27},  // without its value
+        {{"--uninstall-nsis", "--verify-online"}, 0},
+        {{"-sendcrash"}, 1},
+        {{"-general-exec"}, 1},
+        {{"--cxn-factory-proxy-detect"}, 1},
+        {{"--test-crash", "-test"}, 0},
+    };
+    for (const auto& [arguments, code] : cases)
+        EXPECT_EQ(run(arguments).exitCode, code) << arguments[0];
+}
+
+TEST_F(Program, rewritesSettingsOfOlderInstallers) {
+    m_site.install(path("agent"));
+    write("agent/settings.ini", "[General]\nappdata=" + path("d\xe4ten") + "\n");
+    std::filesystem::create_directories(path("d\xc3\xa4ten/secure"));
+    write("d\xc3\xa4ten/secure/settings.ini", "[General]\nname=K\xf6ln\n");
+    EXPECT_EQ(run({"--reencode-ini"}).exitCode, 0);
+    EXPECT_EQ(read("d\xc3\xa4ten/secure/settings.ini"),
+              "\xef\xbb\xbf[General]\nname=K\xc3\xb6ln\n");
+}
+
+TEST_F(Program, endsTheOthersThatRunIt) {
+    m_site.install(path("agent"));
+    const auto start = [&] {
+        return *host::start({path("agent/harlen-client"), "--verify-online"});
+    };
+    const pid_t spared = start(), other = start();
+    EXPECT_EQ(
+        run({"--kill-image-processes", "--kill-image-processes-exclude", std::to_string(spared)})
+            .exitCode,
+        0);
+    EXPECT_EQ(*host::waitFor(other, {1min}), 128 + SIGKILL);
+    EXPECT_EQ(host::waitFor(spared, {0ms}).code(), host::Error::TimedOut);
+    host::kill(spared);
+    EXPECT_TRUE(host::waitFor(spared, {1min}));
+}
+
+TEST_F(Program, keepsALinksSecretsOutOfItsLog) {
+    m_site.install(path("agent"));
+    log("NONE");
+    run({"--launch-session", "harlen-acme:?supportSessionStartInfo=S3CRET"});
+    EXPECT_THAT(read("log"), HasSubstr("[--launch-session] [harlen-acme:?hidden] "));
+    EXPECT_THAT(read("log"), Not(HasSubstr("S3CRET")));
+}
+
+TEST_F(Program, reportsItsCrash) {
+    const host::TestCertificates certificates(m_machine);
+    certificates.make("server", "/CN=localhost", {"subjectAltName=DNS:localhost"});
+    std::string head;
+    {
+        const peers::Server collector([&](CTCPSocket& client) {
+            head =
+                peers::readHead(*peers::startTLS(client, peers::identity(certificates, "server")));
+        });
+        m_site.trust({certificates.der("server")});
+        m_site.set("CRASH_HOST", "localhost:" + std::to_string(collector.port()));
+        m_site.install(path("agent"));
+        EXPECT_NE(run({"--test-crash"}).exitCode, 0);
+        EXPECT_EQ(head, "") << "the site doesn't want to know";
+
+        m_site.set("CRASHDUMP", "1");
+        m_site.install(path("agent"));
+        EXPECT_EQ(run({"--test-crash"}).exitCode, 128 + SIGSEGV);
+    }
+    EXPECT_THAT(head, HasSubstr("KS-CrashDump"));
+}
+
+}  // namespace

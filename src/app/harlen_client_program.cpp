@@ -1,0 +1,40 @@
+// The agent's one program. What it does depends on its options, see dispatch.cpp.
+
+#include <fcntl.h>
+#include <openssl/crypto.h>
+#include <unistd.h>
+
+#include <csignal>
+
+#include "app/dispatch.h"
+#include "log/config.h"
+#include "runtime/thread.h"
+#include "socket/udp_log_outlet.h"
+#include "wire/classes.h"
+
+namespace {
+
+// Else the first files that are opened would be taken for them.
+void openMissingStandardStreams() {
+    int file;
+    do {
+        file = open("/dev/null", O_RDWR);
+    } while (file >= 0 && file <= STDERR_FILENO);
+    close(file);
+}
+
+}  // namespace
+
+int main() {
+    openMissingStandardStreams();
+    signal(SIGPIPE, SIG_IGN);
+    OPENSSL_init_crypto(OPENSSL_INIT_NO_ATEXIT, nullptr);
+    AThread::initMainThread();
+    registerUDPLogOutlet();
+    wire::registerClasses();
+
+    const int exitCode = dispatch(CCmdLineArgs::current());
+    // Nothing is tidied up, as other threads may be at work.
+    tavlo::flush();
+    _exit(exitCode);
+}

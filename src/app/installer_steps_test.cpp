@@ -1,0 +1,41 @@
+#include <gmock/gmock.h>
+
+#include "app/testing.h"
+
+using testing::HasSubstr;
+
+namespace fs = std::filesystem;
+
+namespace {
+
+TEST_F(Installation, letsLinksStartSessions) {
+    m_site.set("COMPANY", "site_one");
+    m_site.install(path("agent"));
+    setenv("XDG_DATA_HOME", path("home").c_str(), 1);
+    fs::create_directories(path("data/tmp/old"));
+
+    const std::string handler = "applications/harlen-url-harlen-site-one.desktop";
+    const std::string ofAll = "system/usr/share/" + handler, ofUser = "home/" + handler;
+    const auto command =
+        HasSubstr("\nExec=\"" + path("agent/harlen-client") + "\" \"--launch-session\" %u\n");
+
+    EXPECT_EQ(run({"--installer-user-setup"}).exitCode, 0);
+    EXPECT_THAT(read(ofUser), command);
+    EXPECT_FALSE(fs::exists(path(ofAll)));
+    EXPECT_TRUE(fs::exists(path("data/tmp/old")));
+
+    EXPECT_EQ(run({"--installer-system-setup"}).exitCode, 0);
+    EXPECT_THAT(read(ofAll), command);
+    EXPECT_FALSE(fs::exists(path("data/tmp")));
+
+    fs::create_directories(path("data/tmp/new"));
+    EXPECT_EQ(run({"--installer-system-cleanup"}).exitCode, 0);
+    EXPECT_FALSE(fs::exists(path(ofAll)));
+    EXPECT_TRUE(fs::exists(path(ofUser)));
+    EXPECT_TRUE(fs::is_empty(path("data/tmp")));
+    EXPECT_EQ(run({"--installer-user-cleanup"}).exitCode, 0);
+    EXPECT_FALSE(fs::exists(path(ofUser)));
+    unsetenv("XDG_DATA_HOME");
+}
+
+}  // namespace

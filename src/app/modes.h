@@ -1,0 +1,25 @@
+#pragma once
+
+#include <functional>
+#include <string>
+
+#include "config/config_db.h"
+
+// What a process can be, by the option that it was started with; the exit code is returned.
+// `endpoint` names the pipe on which the service of this installation listens.
+namespace dharl {
+
+void indicateFarewell(const std::string& endpoint);                              // --farewell
+void launchSessionFromURL(const std::string& endpoint, const std::string& url);  // --launch-session
+int runUI(const std::string& endpoint);                                          // --ui
+int runCallbackButton(const std::string& endpoint, const std::string& id);  // --callback-button
+
+// --service NAME. Calls `agent` on the service's thread; NotAService when nobody started it as one.
+int runAsService(const std::string& name, const std::function<int()>& agent);
+
+// The agent, alone or with a user interface in the same process (--full). They throw what run()
+// wants to know of its end.
+int runService(const std::string& endpoint, AConfigDB& settings, AConfigDB& proxySettings);
+int runAll(const std::string& endpoint, AConfigDB& settings, AConfigDB& proxySettings);
+
+}  // namespace dharl

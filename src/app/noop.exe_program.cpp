@@ -1,0 +1,2 @@
+// Stands in for the old client after a downgrade, until that one's installer brings the real one.
+int main() {}

@@ -1,0 +1,115 @@
+#include "app/run.h"
+
+#include "config/ini_file_config_db.h"
+#include "config/mirror_config_db.h"
+#include "host/files.h"
+#include "host/install/installer.h"
+#include "log/config.h"
+#include "log/log.h"
+#include "platform/environment.h"
+#include "platform/folders.h"
+#include "platform/shexec.h"
+#include "runtime/clocks.h"
+#include "runtime/event_queue.h"
+#include "runtime/thread.h"
+#include "service/service_win32.h"
+#include "text/strings.h"
+
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr auto uninstalledKey = "uninstalled_timestamp";
+
+struct Stores {
+    const CDir secure = CEnvironment::GetAppDataDir() / "secure";
+    CINIFileConfigDB own{secure / "settings.ini"};
+    CINIFileConfigDB installation{CEnvironment::GetExeDir() / "settings.ini"};
+    CMirrorConfigDB settings{own, installation};
+
+    CINIFileConfigDB ownProxies{secure / "proxy.ini"};
+    CINIFileConfigDB oldProxies{secure / "proxy.ini", "Proxy"};  // where older builds had them
+    CMirrorConfigDB proxySettings{ownProxies, oldProxies, CMirrorConfigDB::ReadSync::ToPrimary};
+};
+
+// The log of the removal lies beside the agent's: agent-msi.log. Empty for none.
+std::string removalLog() {
+    const std::vector<std::string> logs = tavloGetLogFilePaths();
+    if (logs.empty() || !tavlo::isEnabled(tavlo::Category::NONE, tavlo::Level::ERROR))
+        return {};
+    const std::string extension = CPath(logs[0]).getExtension(true);
+    return logs[0].substr(0, logs[0].size() - extension.size()) + "-msi" + extension;
+}
+
+void uninstall(const dharl::Uninstall& why, AConfigDB& settings, const std::string& product) {
+    tavloSetProcessTag("HUIN");
+    LOG(HARLEN_CLIENT, INFO) << "uninstalling -- " << why.what();
+    std::vector<std::string> command = {"msiexec.exe", "/qn"};
+    if (const std::string log = removalLog(); !log.empty())
+        command.insert(command.end(), {"/l*v", log});
+    command.insert(command.end(), {"/x", product});
+    if (!why.sendFarewell)
+        command.push_back("SEND_FAREWELL=\"\"");
+    if (!isRunningAsService())
+        command.push_back("ALLUSERS=\"\"");
+
+    settings.setValue(uninstalledKey, std::to_string(clocks::wallSeconds()));
+    if (const host::ErrorCode error = host::installer::start(command))
+        LOG(HARLEN_CLIENT, ERROR) << "can't start the removal -- " << host::errorText(error);
+}
+
+// A service that fails is started again by its supervisor.
+void startAgain(const CCmdLineArgs& arguments) {
+    if (isRunningAsService())
+        return;
+    interruptibleSleep(10s);
+    shexec_background_detached_argv(arguments);
+}
+
+}  // namespace
+
+int run(const AgentModes& modes, const CCmdLineArgs& arguments) {
+    TRACE(HARLEN_CLIENT, DBG1, "run");
+    Stores stores;
+    const auto has = [&](const char* option) { return arguments.find(option, 1) > 0; };
+    bool hasStarted = false;
+    const auto fail = [&](int exitCode) {
+        if (hasStarted) {
+            LOG(HARLEN_CLIENT, INFO) << "will respawn";
+            startAgain(arguments);
+        }
+        return exitCode;
+    };
+    try {
+        if (has("--uninstall"))
+            throw dharl::Uninstall("explicit request", true);
+        const int64_t anHourAgo = clocks::wallSeconds() - 3600;
+        if (stringToInt64(stores.settings.getValue(uninstalledKey)) > anHourAgo) {
+            LOG(HARLEN_CLIENT, WARNING) << "we were uninstalled within the last hour -- bailing";
+            return 0;
+        }
+        if (!has("--service") && !has("--full"))
+            throw std::runtime_error("unhandled arguments");
+        hasStarted = true;
+        host::finishRemovals();
+        return (has("--service") ? modes.service : modes.full)(stores.settings,
+                                                               stores.proxySettings);
+    } catch (const ev::ExitException& end) {
+        return end.code();
+    } catch (const dharl::Uninstall& why) {
+        uninstall(why, stores.settings, stores.installation.getValue("msi_product_code"));
+        return 26;
+    } catch (const dharl::Respawn&) {
+        LOG(HARLEN_CLIENT, INFO) << "respawning harlen client";
+        if (isRunningAsService())
+            throw AServiceWin32::QuietRestartService();
+        startAgain(arguments);
+        return 29;
+    } catch (const std::exception& error) {
+        LOG(HARLEN_CLIENT, FATAL_ERROR) << "run level exception -- " << error.what();
+        return fail(27);
+    } catch (...) {
+        LOG(HARLEN_CLIENT, FATAL_ERROR) << "run level unknown exception";
+        return fail(28);
+    }
+}
