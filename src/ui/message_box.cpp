@@ -33,7 +33,8 @@ QTextEdit* makeDetailsView(const QString& details) {
     view->setLineWrapMode(QTextEdit::NoWrap);
     view->setPlainText(details);
     view->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::MinimumExpanding);
-    view->setMinimumWidth(std::min(int(view->document()->idealWidth()), 950));
+    const int borders = view->verticalScrollBar()->sizeHint().width() + 2 * view->frameWidth();
+    view->setMinimumWidth(std::min(int(view->document()->idealWidth()) + borders, 950));
     view->setMinimumHeight(std::min(view->verticalScrollBar()->maximum() + 100, 500));
     view->hide();
     return view;

@@ -60,9 +60,8 @@ public:
         form->addRow(translated("Username:"), m_username);
         form->addRow(translated("Password:"), m_password);
         layout->addLayout(form);
-        layout->addStretch();
         layout->addWidget(buttons);
-        resize(385, 203);
+        setMinimumWidth(385);
 
         m_timer.setSingleShot(true);
         connect(&m_timer, &QTimer::timeout, this, [this] { endWhenTimeIsUp(); });

@@ -14,12 +14,6 @@
 
 using namespace std::chrono_literals;
 
-// What Qt's invisible screen forgets, for an application that the test doesn't make itself.
-extern "C" const char* __lsan_default_suppressions() {
-    return "leak:QScreen::QScreen\nleak:QPlatformScreen::\nleak:libqoffscreen\n"
-           "leak:handleScreenAdded\nleak:QObject::QObject\nleak:getAndRef";
-}
-
 namespace {
 
 std::string shown(const std::shared_ptr<ICredential>& credential) {

@@ -9,11 +9,13 @@
 #endif
 
 // The application for one test, on a screen that nobody sees.
-class TestApplication : public HarlApplication {
-public:
-    TestApplication() {
+using TestApplication = HarlApplication;
+
 #ifdef __SANITIZE_ADDRESS__
-        __lsan_ignore_object(primaryScreen());  // which Qt's invisible screen forgets
+// That screen is forgotten by Qt.
+inline const bool isScreenIgnored = (qAddPreRoutine([] {
+                                         if (auto* screen = QGuiApplication::primaryScreen())
+                                             __lsan_ignore_object(screen);
+                                     }),
+                                     true);
 #endif
-    }
-};

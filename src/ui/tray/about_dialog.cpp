@@ -4,6 +4,7 @@
 #include <QGridLayout>
 
 #include "config/site_settings.h"
+#include "crash/crash_dump.h"
 #include "nls/text.h"
 #include "platform/environment.h"
 #include "ui/application.h"
@@ -17,7 +18,7 @@ QLabel* makeLabel(const char* name, const std::string& text) {
     return label;
 }
 
-QLabel* makeNotice(const char* name, const std::string& text) {
+QLabel* makeWrapped(const char* name, const std::string& text) {
     QLabel* const label = makeLabel(name, text);
     label->setWordWrap(true);
     return label;
@@ -35,8 +36,7 @@ AboutDialog::AboutDialog() {
     layout->setContentsMargins(0, 0, 0, 0);
     layout->addWidget(makeHeader());
     layout->addWidget(makeBody(), 1);
-    // From now on the dialog grows and shrinks with what it shows.
-    adjustSize();
+    // The dialog grows and shrinks with what it shows.
     layout->setSizeConstraint(QLayout::SetFixedSize);
 }
 
@@ -54,6 +54,7 @@ QWidget* AboutDialog::makeHeader() {
     title->setFont(QFont("Arial", 16));
 
     auto* layout = new QHBoxLayout(header);
+    layout->setSpacing(16);
     layout->setContentsMargins(20, 20, 20, 20);
     layout->addWidget(logo);
     layout->addWidget(title, 1);
@@ -65,7 +66,7 @@ QWidget* AboutDialog::makeBody() {
     auto* layout = new QGridLayout(body);
     layout->setSpacing(12);
     layout->setContentsMargins(20, 20, 20, 20);
-    layout->setColumnStretch(1, 1);
+    layout->setColumnMinimumWidth(1, 360);
 
     const auto addLine = [layout](QLabel* caption, QLabel* value) {
         const int row = layout->rowCount();
@@ -82,17 +83,16 @@ QWidget* AboutDialog::makeBody() {
     addLine(makeLabel("label_5", TR("Address:")),
             makeLabel("addressLabel", getSiteSetting("WWWHOST")));
     m_statusLabel = makeLabel("statusLabelLabel", TR("Status:"));
-    m_status = addLine(m_statusLabel, makeLabel("statusLabel", ""));
-    m_notification = addNotice(makeNotice(
-        "notificationIndicator",
-        TR("This #HARLEN_CLIENT is configured to send a notification when accessed.")));
+    m_status = addLine(m_statusLabel, makeWrapped("statusLabel", ""));
+    m_notification = addNotice(
+        makeWrapped("notificationIndicator",
+                    TR("This #HARLEN_CLIENT is configured to send a notification when accessed.")));
     m_authorization = addNotice(
-        makeNotice("authorizationIndicator",
-                   TR("This #HARLEN_CLIENT requires authorization before it can accessed.")));
-    m_schedule =
-        addNotice(makeNotice("vorlaScheduleIndicator",
-                             TR("Access to this #HARLEN_CLIENT is limited by a schedule.")));
-    addNotice(makeNotice("label_7", TR("Copyright #COPYRIGHT_YEAR #FORMAL_COMPANY")));
+        makeWrapped("authorizationIndicator",
+                    TR("This #HARLEN_CLIENT requires authorization before it can accessed.")));
+    m_schedule = addNotice(makeWrapped(
+        "vorlaScheduleIndicator", TR("Access to this #HARLEN_CLIENT is limited by a schedule.")));
+    addNotice(makeWrapped("label_7", TR("Copyright #COPYRIGHT_YEAR #FORMAL_COMPANY")));
     for (QLabel* each : {m_statusLabel, m_status, m_notification, m_authorization, m_schedule})
         each->hide();
 
@@ -105,21 +105,23 @@ QWidget* AboutDialog::makeBody() {
 
 void AboutDialog::setStatus(const std::string& text) {
     m_status->setText(QString::fromStdString(text));
-    setShown(m_statusLabel, !text.empty());
-    setShown(m_status, !text.empty());
+    m_statusLabel->setVisible(!text.empty());
+    m_status->setVisible(!text.empty());
 }
 
 void AboutDialog::setNotificationIndicatorVisible(bool visible) {
-    setShown(m_notification, visible);
+    m_notification->setVisible(visible);
 }
 void AboutDialog::setAuthorizationIndicatorVisible(bool visible) {
-    setShown(m_authorization, visible);
+    m_authorization->setVisible(visible);
 }
 void AboutDialog::setScheduleIndicatorVisible(bool visible) {
-    setShown(m_schedule, visible);
+    m_schedule->setVisible(visible);
 }
 
-void AboutDialog::setShown(QWidget* widget, bool shown) {
-    widget->setVisible(shown);
-    adjustSize();
+void AboutDialog::accept() {
+    constexpr Qt::KeyboardModifiers all = Qt::ControlModifier | Qt::AltModifier | Qt::ShiftModifier;
+    if ((QGuiApplication::keyboardModifiers() & all) == all)
+        CrashNow("qel-harl manual crash");
+    QDialog::accept();
 }

@@ -15,10 +15,12 @@ public:
     void setAuthorizationIndicatorVisible(bool visible);
     void setScheduleIndicatorVisible(bool visible);
 
+    // With Control, Alt and Shift held the process crashes, to see what becomes of its dump.
+    void accept() override;
+
 private:
     QWidget* makeHeader();
     QWidget* makeBody();
-    void setShown(QWidget* widget, bool shown);
 
     QLabel* m_statusLabel;
     QLabel* m_status;
