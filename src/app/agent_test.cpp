@@ -134,6 +134,22 @@ TEST_F(Agent, startsSessionsFromLinksIfTheSiteAllowsIt) {
     EXPECT_THAT(log(), HasSubstr("invalid binary path of peer"));
 }
 
+TEST_F(Agent, startsAgainWithItsUpgrade) {
+    const TestInstallers installers(m_machine);
+    m_appliance.on("asksForBuild", {"answer 101", "line 25.1;r2;d2;|winNT-64=r2"});
+    m_appliance.on("needsUpdate", {"install " + installers.make("setup.run"), "close"});
+    ASSERT_TRUE(m_service.Start());
+    m_appliance.wait("thinHarlenStatsUpdate");
+    const pid_t old = processes().at(0);
+    m_appliance.tell(
+        {"send thinVersioningBeginUpgrade "
+         "'protocol=tolvane support desk harlen client upgrade' reset=0"});
+    EXPECT_THAT(installers.told(), HasSubstr("/U\n" + path("agent")));
+    key();
+    EXPECT_THAT(processes(), Not(testing::Contains(old)));
+    EXPECT_THAT(log(), HasSubstr("terminating for upgrade"));
+}
+
 TEST_F(Agent, endsWhenItsRemovalIsAnnounced) {
     m_appliance.on("thinHarlenUnharl", {"send thinHarlenUnharl reason=done"});
     ASSERT_TRUE(m_service.Start());
