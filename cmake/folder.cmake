@@ -30,6 +30,8 @@ set(CMAKE_RUNTIME_OUTPUT_DIRECTORY ${PROJECT_BINARY_DIR}/bin)
 #     LIBRARIES ZLIB::ZLIB ...  others' libraries
 #     TEST_LIBRARIES ...)       only for the tests
 #
+# With Qt among the libraries, headers and sources may hold classes with Q_OBJECT.
+#
 # Headers are included as "log/outlet.h". The compiler sees those of the folder itself and of the
 # folders that USES names, and theirs, so that a dependency in the wrong direction doesn't build.
 function(vorla_folder folder)
@@ -39,6 +41,12 @@ function(vorla_folder folder)
   endif()
   string(REPLACE "/" "-" name ${folder})
   set(library vorla-${name})
+
+  set(definitions)
+  if(arg_LIBRARIES MATCHES "Qt5::")
+    set(CMAKE_AUTOMOC ON)
+    set(definitions QT_NO_KEYWORDS)  # `signals` and `emit` are names of ours
+  endif()
 
   set(used)
   foreach(other IN LISTS arg_USES)
@@ -67,13 +75,14 @@ function(vorla_folder folder)
   list(FILTER sources EXCLUDE REGEX "_(test|program)\\.cpp$")
 
   if(sources)
-    add_library(${library} STATIC ${sources})
+    add_library(${library} STATIC ${sources} ${headers})
     set(scope PUBLIC)
   else()
     add_library(${library} INTERFACE)
     set(scope INTERFACE)
   endif()
   target_include_directories(${library} ${scope} ${includes})
+  target_compile_definitions(${library} ${scope} ${definitions})
   target_link_libraries(${library} ${scope} vorla-flags ${used} ${arg_LIBRARIES})
 
   # `cmake --build build/dev --target test-log` builds a folder with its tests.
@@ -108,6 +117,6 @@ function(vorla_folder folder)
     set_tests_properties(${folder}/${test} PROPERTIES
       LABELS ${folder}
       TIMEOUT 300
-      ENVIRONMENT "HARLEN_HOST_ROOT=${root};VORLA_PROGRAMS=${CMAKE_RUNTIME_OUTPUT_DIRECTORY};VORLA_SOURCE=${PROJECT_SOURCE_DIR};TSAN_OPTIONS=halt_on_error=1 second_deadlock_stack=1 suppressions=${PROJECT_SOURCE_DIR}/cmake/tsan-suppressions.txt;UBSAN_OPTIONS=print_stacktrace=1")
+      ENVIRONMENT "HARLEN_HOST_ROOT=${root};QT_QPA_PLATFORM=offscreen;VORLA_PROGRAMS=${CMAKE_RUNTIME_OUTPUT_DIRECTORY};VORLA_SOURCE=${PROJECT_SOURCE_DIR};TSAN_OPTIONS=halt_on_error=1 second_deadlock_stack=1 suppressions=${PROJECT_SOURCE_DIR}/cmake/tsan-suppressions.txt;UBSAN_OPTIONS=print_stacktrace=1")
   endforeach()
 endfunction()

@@ -2,6 +2,9 @@
 
 #include <unistd.h>
 
+#include <future>
+#include <stdexcept>
+
 #include "app/instance.h"
 #include "app/launch.h"
 #include "app/modes.h"
@@ -9,6 +12,7 @@
 #include "log/log.h"
 #include "platform/environment.h"
 #include "runtime/thread.h"
+#include "runtime/thread_barrier.h"
 #include "service/service_win32.h"
 
 using namespace std::chrono_literals;
@@ -69,4 +73,31 @@ int dharl::runService(const std::string& endpoint, AConfigDB& settings, AConfigD
     launchUIIntoAllSessions();
     tagProcess("HSVC");
     return Instance(endpoint, settings, proxySettings, Instance::Kind::Service).exec();
+}
+
+int dharl::runAll(const std::string& endpoint, AConfigDB& settings, AConfigDB& proxySettings) {
+    TRACE(HARLEN_CLIENT, DBG1, "dharl::Instance::runAll");
+    tagProcess("HARLA");
+    AThread& userInterface = AThread::current();
+    CThreadBarrier isReady(2);
+    std::promise<int> end;
+    CThread agentThread;
+    agentThread.start("svc-thr", [&] {
+        try {
+            Instance agent(endpoint, settings, proxySettings, Instance::Kind::Combined);
+            if (!isReady.arrive({10s}))
+                throw std::runtime_error("service thread failed to wait on barrier");
+            end.set_value(agent.exec());
+        } catch (...) {
+            end.set_exception(std::current_exception());
+        }
+        userInterface.requestStop();
+    });
+    if (isReady.arrive({5min}))
+        runUI(endpoint);
+    else if (!userInterface.isStopRequested())
+        throw std::runtime_error("service thread failed to start within timeout");
+    agentThread.requestStop();
+    agentThread.wait();
+    return end.get_future().get();
 }

@@ -1,29 +1,26 @@
 // The modes that are still to be built. Whoever builds one takes it out here.
 
-#include <stdexcept>
+#include <iostream>
+#include <string>
 
 #include "app/modes.h"
-#include "runtime/event_queue.h"
 
 namespace dharl {
 
 namespace {
 
-[[noreturn]] void fail(const char* option) {
-    throw std::runtime_error(std::string(option) + " isn't part of this build");
+int fail(const char* option) {
+    std::cerr << option << " isn't part of this build" << std::endl;
+    return 20;
 }
 
 }  // namespace
 
 int runUI(const std::string&) {
-    fail("--ui");
+    return fail("--ui");
 }
 int runCallbackButton(const std::string&, const std::string&) {
-    fail("--callback-button");
-}
-int runAll(const std::string&, AConfigDB&, AConfigDB&) {
-    // Any other exception would start it again and again.
-    throw ev::ExitException(20, "--full isn't part of this build");
+    return fail("--callback-button");
 }
 
 }  // namespace dharl

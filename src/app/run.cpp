@@ -54,7 +54,11 @@ void uninstall(const dharl::Uninstall& why, AConfigDB& settings, const std::stri
 void startAgain(const CCmdLineArgs& arguments) {
     if (isRunningAsService())
         return;
-    interruptibleSleep(10s);
+    // Also when the thread was asked to stop, as that is how --full ends its user interface.
+    host::waitUntil({{10s}}, [](auto slice) {
+        std::this_thread::sleep_for(slice);
+        return false;
+    });
     shexec_background_detached_argv(arguments);
 }
 

@@ -1,0 +1,73 @@
+#include "ui/application.h"
+
+#include <QTranslator>
+#include <clocale>
+#include <stdexcept>
+
+#include "host/desktop/screen.h"
+#include "log/log.h"
+#include "nls/text.h"
+#include "platform/command_line_args.h"
+#include "runtime/event_queue.h"
+
+namespace {
+
+// Makes the texts of Qt and of its forms those of the language pack.
+class CQTTranslator : public QTranslator {
+public:
+    using QTranslator::QTranslator;
+
+    QString translate(const char*, const char* text, const char*, int) const override {
+        return QString::fromStdString(TR(text));
+    }
+    bool isEmpty() const override { return false; }
+};
+
+// Qt ends the process when it finds no screen.
+void requireScreen() {
+    if (!qEnvironmentVariableIsSet("QT_QPA_PLATFORM") && host::screen().displays().empty())
+        throw std::runtime_error("there is no screen to show windows on");
+}
+
+}  // namespace
+
+detail::ApplicationArguments::ApplicationArguments() {
+    requireScreen();
+    for (const std::string& argument : CCmdLineArgs::current())
+        texts.push_back(const_cast<char*>(argument.c_str()));
+    count = int(texts.size());
+    texts.push_back(nullptr);
+
+    // Qt looks at these when it starts.
+    QCoreApplication::setAttribute(Qt::AA_EnableHighDpiScaling);
+    QCoreApplication::setAttribute(Qt::AA_UseHighDpiPixmaps);
+}
+
+HarlApplication::HarlApplication() : QApplication(count, texts.data()) {
+    // Qt has taken the user's locale, but numbers in files and messages have a point.
+    std::setlocale(LC_NUMERIC, "C");
+
+    setAttribute(Qt::AA_DontShowIconsInMenus, false);
+    setQuitOnLastWindowClosed(false);
+    installTranslator(new CQTTranslator(this));
+    setApplicationName(QString::fromStdString(TR("#HARLEN_CLIENT")));
+    setOrganizationName(QString::fromStdString(TR("#COMPANY")));
+    setOrganizationDomain(QString::fromStdString(TR("#PRODUCT_URL_LABEL")));
+    setWindowIcon(m_graphics.icon(GraphicsProvider::Icon::App));
+}
+
+GraphicsProvider& HarlApplication::graphics() {
+    return static_cast<HarlApplication*>(instance())->m_graphics;
+}
+
+bool HarlApplication::notify(QObject* receiver, QEvent* event) {
+    try {
+        return QApplication::notify(receiver, event);
+    } catch (const ev::ExitException& exit) {
+        LOG(NONE, INFO) << "instructed to exit with code " << exit.code();
+        QCoreApplication::exit(exit.code());
+    } catch (const std::exception& error) {
+        LOG(NONE, ERROR) << "exception was caught within GUI thread: " << error.what();
+    }
+    return false;
+}

@@ -1,0 +1,60 @@
+#include "ui/graphics_provider.h"
+
+#include <QFileInfo>
+
+#include "platform/folders.h"
+
+namespace {
+
+const char* fileOf(GraphicsProvider::Icon icon) {
+    using Icon = GraphicsProvider::Icon;
+    switch (icon) {
+        case Icon::WaitingBadge:
+            return "icons/waiting_badge.svg";
+        case Icon::No:
+            return "icons/no.svg";
+        case Icon::App:
+            return "icons/app_icon.svg";
+        case Icon::Online:
+            return "icons/online.svg";
+        case Icon::Offline:
+            return "icons/offline.svg";
+        case Icon::Team:
+            return "icons/button_cb_team.svg";
+        case Icon::AccessKey:
+            return "icons/button_cb_access_key.svg";
+        case Icon::Survey:
+            return "icons/button_cb_survey.svg";
+    }
+    return "";
+}
+
+const char* fileOf(GraphicsProvider::Movie movie) {
+    return movie == GraphicsProvider::Movie::LargeSpinner ? "large_spinner.webp" : "";
+}
+
+}  // namespace
+
+QIcon GraphicsProvider::icon(Icon icon) const {
+    const QString file = findFile(fileOf(icon));
+    return file.isEmpty() ? QIcon() : QIcon(file);
+}
+
+QMovie& GraphicsProvider::findMovie(Movie movie) {
+    std::unique_ptr<QMovie>& found = m_movies[{movie, m_isDark}];
+    if (!found)
+        found = std::make_unique<QMovie>(findFile(fileOf(movie)));
+    if (found->state() != QMovie::Running)
+        found->start();
+    return *found;
+}
+
+QString GraphicsProvider::findFile(const char* name) const {
+    const CDir base = CEnvironment::GetBaseDir();
+    for (const std::string folder : {"pixmaps/darkmode/", "pixmaps/"}) {
+        const QString file = QString::fromStdString((base / (folder + name)).path());
+        if ((m_isDark || folder == "pixmaps/") && QFileInfo(file).isFile())
+            return file;
+    }
+    return {};
+}

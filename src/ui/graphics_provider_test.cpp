@@ -1,0 +1,24 @@
+#include "ui/graphics_provider.h"
+
+#include <gtest/gtest.h>
+
+#include "ui/testing.h"
+
+namespace {
+
+TEST(GraphicsProvider, hasAllPictures) {
+    TestApplication application;
+    GraphicsProvider& graphics = HarlApplication::graphics();
+    for (const bool dark : {false, true}) {
+        graphics.setDarkMode(dark);
+        for (int icon = 1; icon <= int(GraphicsProvider::Icon::Survey); ++icon)
+            EXPECT_FALSE(graphics.icon(GraphicsProvider::Icon(icon)).pixmap(16).isNull()) << icon;
+        QMovie& spinner = graphics.findMovie(GraphicsProvider::Movie::LargeSpinner);
+        EXPECT_EQ(spinner.state(), QMovie::Running);
+        EXPECT_GT(spinner.frameCount(), 1);
+        EXPECT_EQ(&spinner, &graphics.findMovie(GraphicsProvider::Movie::LargeSpinner));
+    }
+    EXPECT_TRUE(graphics.icon(GraphicsProvider::Icon(99)).isNull());
+}
+
+}  // namespace

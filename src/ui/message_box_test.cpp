@@ -1,0 +1,129 @@
+#include "ui/message_box.h"
+
+#include <gtest/gtest.h>
+
+#include <QAbstractButton>
+#include <QCheckBox>
+#include <QPushButton>
+#include <QScreen>
+#include <QSettings>
+#include <QTextDocument>
+#include <QTextEdit>
+#include <QTimer>
+#include <functional>
+
+#include "host/testing.h"
+#include "ui/testing.h"
+
+using namespace QMessageBoxFactory;
+
+namespace {
+
+class MessageBoxTest : public testing::Test {
+protected:
+    // Runs the box while `user` operates it.
+    static QMessageBox::StandardButton run(const Message& message, const QString& name,
+                                           const DoNotShowAgain& options,
+                                           const std::function<void(QMessageBox&)>& user) {
+        QTimer::singleShot(0, [=] { user(*static_cast<QMessageBox*>(shownBox())); });
+        return showInformation(name, nullptr, message, options);
+    }
+    static QWidget* shownBox() { return QApplication::activeModalWidget(); }
+
+    const host::TestHost m_machine;
+    TestApplication m_application;
+    QSettings m_store{QString::fromStdString(m_machine.path()) + "answers.ini",
+                      QSettings::IniFormat};
+    const Message m_question{"Title", "Really?", {}, QMessageBox::Yes | QMessageBox::No};
+};
+
+TEST_F(MessageBoxTest, showsMarkupOnlyOfRichTexts) {
+    const auto shown = [](const char* text) {
+        const std::unique_ptr<QMessageBox> box(critical("", nullptr, {"Title", text}));
+        QTextDocument document;
+        document.setHtml(box->text());
+        return document.toPlainText().toStdString();
+    };
+    EXPECT_EQ(shown("if a < b & c\nthen d"), "if a < b & c\nthen d");
+    EXPECT_EQ(shown("<b>bold</b> &amp; more"), "bold & more");
+}
+
+TEST_F(MessageBoxTest, returnsTheAnswerAndDeletesTheBox) {
+    const auto answerAfter = [this](const std::function<void(QMessageBox&)>& user) {
+        return run(m_question, "", {}, user);
+    };
+    EXPECT_EQ(answerAfter([](auto& box) { box.button(QMessageBox::Yes)->click(); }),
+              QMessageBox::Yes);
+    EXPECT_EQ(answerAfter([](auto& box) { box.done(0); }), QMessageBox::Cancel);
+    EXPECT_EQ(answerAfter([](auto& box) { box.done(QMessageBox::Close); }), QMessageBox::Cancel);
+    EXPECT_TRUE(QApplication::topLevelWidgets().isEmpty());
+}
+
+TEST_F(MessageBoxTest, survivesTheEndOfItsParent) {
+    auto* parent = new QWidget;
+    QTimer::singleShot(0, [parent] { delete parent; });
+    EXPECT_EQ(showCritical("", parent, m_question), QMessageBox::Cancel);
+}
+
+TEST_F(MessageBoxTest, growsByTheDetailsOnDemand) {
+    const QString lines = QString("a line of the details\n").repeated(200);
+    run({"Title", "It failed.", lines}, "", {}, [](QMessageBox& box) {
+        auto* view = box.findChild<QTextEdit*>();
+        QPushButton* button = nullptr;
+        for (auto* each : box.findChildren<QPushButton*>())
+            if (each->text() == "&Details")
+                button = each;
+        ASSERT_TRUE(view && button);
+        EXPECT_FALSE(view->isVisible());
+
+        const int height = box.height();
+        button->click();
+        QCoreApplication::processEvents();
+        EXPECT_TRUE(view->isVisible());
+        EXPECT_FALSE(button->isEnabled());
+        EXPECT_GE(box.height(), height + 500);
+        const QPoint distance = box.frameGeometry().center() -
+                                QGuiApplication::primaryScreen()->availableGeometry().center();
+        EXPECT_LE(distance.manhattanLength(), 2);
+        box.done(0);
+    });
+    run({"Title", "It failed.", " \n "}, "", {}, [](QMessageBox& box) {
+        EXPECT_FALSE(box.findChild<QTextEdit*>());
+        box.done(0);
+    });
+}
+
+TEST_F(MessageBoxTest, remembersAnAnswer) {
+    const DoNotShowAgain onlyYes{&m_store, QMessageBox::Yes};
+    const auto answer = [&](bool remember, QMessageBox::StandardButton button) {
+        return run(m_question, "box", onlyYes, [=](QMessageBox& box) {
+            EXPECT_TRUE(box.button(QMessageBox::No)->isEnabled());
+            box.checkBox()->setChecked(remember);
+            EXPECT_EQ(box.button(QMessageBox::No)->isEnabled(), !remember);
+            EXPECT_TRUE(box.button(QMessageBox::Yes)->isEnabled());
+            box.done(button);
+        });
+    };
+    answer(true, QMessageBox::Cancel);
+    EXPECT_FALSE(m_store.contains("dnsa/box"));
+    answer(true, QMessageBox::Yes);
+    EXPECT_EQ(m_store.value("dnsa/box").toInt(), QMessageBox::Yes);
+    EXPECT_EQ(showInformation("box", nullptr, m_question, onlyYes), QMessageBox::Yes);
+
+    m_store.setValue("dnsa/box", int(QMessageBox::Retry));  // not one of its buttons
+    answer(false, QMessageBox::No);
+    EXPECT_FALSE(m_store.contains("dnsa/box"));
+}
+
+// Without a name or with other buttons nothing could be remembered.
+TEST_F(MessageBoxTest, offersToRememberOnlyWhereItCan) {
+    const auto expectNoOffer = [](QMessageBox& box) {
+        EXPECT_FALSE(box.checkBox());
+        box.done(0);
+    };
+    run(m_question, "", {&m_store, QMessageBox::Yes}, expectNoOffer);
+    run(m_question, "box", {&m_store, QMessageBox::Ok}, expectNoOffer);
+    run(m_question, "box", {}, expectNoOffer);
+}
+
+}  // namespace

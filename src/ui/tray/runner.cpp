@@ -1,0 +1,83 @@
+#include "ui/tray/runner.h"
+
+#include <chrono>
+
+#include "log/log.h"
+#include "platform/singleton_app.h"
+#include "runtime/thread.h"
+#include "ui/application.h"
+#include "ui/queue_qt.h"
+#include "ui/tray/service_connection.h"
+#include "ui/tray/ui.h"
+
+namespace {
+
+class Session {
+public:
+    explicit Session(const std::string& endpoint) : m_endpoint(endpoint) {
+        m_tray.icon.show();
+        m_timer->eventFired.connect(&m_slots, [this] { connectToService(); });
+        m_timer->restart(2000);
+    }
+
+    int exec() { return m_application.exec(); }
+
+private:
+    void connectToService();
+    void onFarewell();
+
+    const std::string& m_endpoint;
+    HarlApplication m_application;
+    ev::QueueQt m_queue;
+    ev::Context m_context{m_queue};
+    Tray m_tray;
+    std::unique_ptr<ServiceConnection> m_service;  // none: offline
+    std::unique_ptr<UI> m_ui = std::make_unique<UIOffline>(m_tray);
+    const std::unique_ptr<ev::Timer> m_timer = m_context.createTimer();
+    signals::has_slots m_slots;
+};
+
+void Session::connectToService() {
+    if (AThread::current().isStopRequested())
+        throw ev::ExitException(0, "");
+    if (!m_service) {
+        try {
+            auto service = std::make_unique<ServiceConnection>(m_context, m_endpoint);
+            service->agent().eventFarewell.connect(
+                &m_slots, [this] { onFarewell(); }, m_context.getCallDelegator(),
+                signals::Delivery::AlwaysQueued);
+            m_ui = std::make_unique<UIOnline>(m_tray, service->agent(), m_context);
+            m_service = std::move(service);
+        } catch (const std::exception& error) {
+            LOG(HARLEN_CLIENT, ERROR) << "failed to connect to service -- " << error.what();
+        }
+    } else if (m_service->isOver()) {
+        m_ui = std::make_unique<UIOffline>(m_tray);
+        m_service.reset();
+    }
+}
+
+void Session::onFarewell() {
+    LOG(HARLEN_CLIENT, INFO) << "received farewell from service -- exiting";
+    throw ev::ExitException(0, "");
+}
+
+}  // namespace
+
+int UIRunner::run() {
+    ASingletonApp guard(lockName(), false);
+    if (useSingleInstanceLock && !guard.tryLock(std::chrono::seconds(3), false)) {
+        LOG(HARLEN_CLIENT, INFO) << "another process running the UI is running already -- "
+                                    "returning 31";
+        return 31;
+    }
+    return Session(m_endpoint).exec();
+}
+
+// Each installation has its own, with the FNV-1a hash of its endpoint.
+std::string UIRunner::lockName() const {
+    uint64_t hash = 0xcbf29ce484222325;
+    for (const unsigned char byte : m_endpoint)
+        hash = (hash ^ byte) * 0x100000001b3;
+    return "harl-ui-" + std::to_string(hash);
+}

@@ -1,0 +1,31 @@
+#pragma once
+
+#include <optional>
+#include <string>
+
+#include "agent/remote/harlen_client_proxied.h"
+#include "agent/remote/proxied_proxy_gui_server.h"
+#include "ui/proxy_gui_qt.h"
+
+// The way of this process to the service and the agent in it. For the service it asks the user for
+// the credentials of proxies.
+class ServiceConnection {
+public:
+    // Throws when the service doesn't answer.
+    ServiceConnection(ev::ContextInterface& context, const std::string& endpoint);
+
+    HarlenClientProxied& agent() { return *m_agent; }
+
+    // True when the connection has ended, and nothing here runs any more: as long as a question to
+    // the user is open, the call that asks it stands below on the stack.
+    bool isOver() const { return !m_isConnected && !m_prompt.isAsking(); }
+
+private:
+    TransportClientIPC m_transport;
+    dato::rp::Client m_client{m_transport};
+    ProxyGUIQT m_prompt;
+    std::optional<ProxiedProxyGUIServer> m_promptServer;  // none: the service never asks
+    std::optional<HarlenClientProxied> m_agent;
+    bool m_isConnected = true;
+    signals::has_slots m_slots;
+};
