@@ -87,6 +87,15 @@ TEST_F(Agent, keepsItsKeyWhateverEndsIt) {
     EXPECT_EQ(key(), "KEY") << "started again";
 }
 
+TEST_F(Agent, stopsInTimeWhateverItWaitsFor) {
+    m_stored.setValue("authKey", "KEY");
+    m_appliance.on("/get_rdf", {});
+    ASSERT_TRUE(m_service.Start());
+    m_appliance.wait("/get_rdf");
+    EXPECT_EQ(host::controlService("agent", host::ServiceControl::Stop), 0u);
+    expectEnd(7s);
+}
+
 TEST_F(Agent, startsSessionsFromLinksIfTheSiteAllowsIt) {
     const TestInstallers installers(m_machine);
     const std::string client = installers.make("client.run"), startInfo(30, 'i');
@@ -123,6 +132,22 @@ TEST_F(Agent, startsSessionsFromLinksIfTheSiteAllowsIt) {
     EXPECT_EQ(
         host::run({path("other/harlen-client"), "--launch-session", "harlen-acme:"})->exitCode, 20);
     EXPECT_THAT(log(), HasSubstr("invalid binary path of peer"));
+}
+
+TEST_F(Agent, startsAgainWithItsUpgrade) {
+    const TestInstallers installers(m_machine);
+    m_appliance.on("asksForBuild", {"answer 101", "line 25.1;r2;d2;|winNT-64=r2"});
+    m_appliance.on("needsUpdate", {"install " + installers.make("setup.run"), "close"});
+    ASSERT_TRUE(m_service.Start());
+    m_appliance.wait("thinHarlenStatsUpdate");
+    const pid_t old = processes().at(0);
+    m_appliance.tell(
+        {"send thinVersioningBeginUpgrade "
+         "'protocol=tolvane support desk harlen client upgrade' reset=0"});
+    EXPECT_THAT(installers.told(), HasSubstr("/U\n" + path("agent")));
+    key();
+    EXPECT_THAT(processes(), Not(testing::Contains(old)));
+    EXPECT_THAT(log(), HasSubstr("terminating for upgrade"));
 }
 
 TEST_F(Agent, endsWhenItsRemovalIsAnnounced) {
