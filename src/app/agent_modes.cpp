@@ -94,7 +94,7 @@ int dharl::runAll(const std::string& endpoint, AConfigDB& settings, AConfigDB& p
         userInterface.requestStop();
     });
     if (isReady.arrive({5min}))
-        runUI(endpoint);
+        runUI(endpoint, false);
     else if (!userInterface.isStopRequested())
         throw std::runtime_error("service thread failed to start within timeout");
     agentThread.requestStop();

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include <csignal>
+#include <future>
 
 #include "agent/common/settings.h"
 #include "agent/update/testing.h"
@@ -166,6 +167,18 @@ TEST_F(Agent, isRemovedWhenTheApplianceWantsThat) {
     m_appliance.tell({"send thinHarlenUnharl reason=retired"});
     EXPECT_EQ(read("removed"), "\n");
     EXPECT_THAT(log(), HasSubstr("uninstalling -- "));
+}
+
+TEST_F(Agent, runsBesideItsUserInterface) {
+    setenv("QT_QPA_PLATFORM", "offscreen", 1);
+    // The library of the user interface has what the program has, too, but uses the program's.
+    setenv("ASAN_OPTIONS", "detect_odr_violation=0", 1);
+    auto run = std::async(std::launch::async, [this] { return this->run({"--full"}); });
+    m_appliance.wait("thinHarlenStatsUpdate");
+    m_appliance.tell({"send thinHarlenUnharl reason=retired"});
+    const auto end = run.get();
+    EXPECT_EQ(end.exitCode, 26) << end.text;
+    EXPECT_EQ(read("removed"), "ALLUSERS=\n");
 }
 
 }  // namespace

@@ -23,8 +23,8 @@ const UserInterface& userInterface() {
 
 }  // namespace
 
-int runUI(const std::string& endpoint) {
-    return userInterface().runTray(endpoint);
+int runUI(const std::string& endpoint, bool isAlone) {
+    return userInterface().runTray(endpoint, isAlone);
 }
 
 int runCallbackButton(const std::string& endpoint, const std::string& id) {
