@@ -241,16 +241,17 @@ def main(build):
                     "--service", SERVICE)
         try:
             show(machine, appliance)
-        except Failure as failure:
-            print(f"\nThat didn't work: {failure}\n\nThe agent's log ends so:", file=sys.stderr)
-            print(*machine.log.read_text().splitlines()[-70:], sep="\n", file=sys.stderr)
-            return 1
+        except Failure:
+            print("\nThe agent's log ends so:", *machine.log.read_text().splitlines()[-30:],
+                  sep="\n", file=sys.stderr)
+            raise
     print("\nAll of it worked.")
-    return 0
 
 
 if __name__ == "__main__":
     try:
-        sys.exit(main(Path(sys.argv[1]).resolve()))
+        main(Path(sys.argv[1]).resolve())
+    except Failure as failure:
+        sys.exit(f"\nThat didn't work: {failure}")
     except KeyboardInterrupt:
         sys.exit(130)
