@@ -4,6 +4,7 @@
 #include <string>
 
 #include "app/launch.h"
+#include "app/log_set_up.h"
 #include "app/modes.h"
 #include "app/user_interface.h"
 #include "platform/folders.h"
@@ -24,6 +25,8 @@ const UserInterface& userInterface() {
 }  // namespace
 
 int runUI(const std::string& endpoint, bool isAlone) {
+    if (isAlone)
+        tagProcess("HUI");
     return userInterface().runTray(endpoint, isAlone);
 }
 
