@@ -9,6 +9,7 @@
 #include "agent/update/testing.h"
 #include "app/testing.h"
 #include "crypto/hash.h"
+#include "host/user.h"
 #include "peers/appliance.h"
 #include "runtime/clocks.h"
 #include "service/service_win32.h"
@@ -95,6 +96,23 @@ TEST_F(Agent, stopsInTimeWhateverItWaitsFor) {
     m_appliance.wait("/get_rdf");
     EXPECT_EQ(host::controlService("agent", host::ServiceControl::Stop), 0u);
     expectEnd(7s);
+}
+
+TEST_F(Agent, showsItselfInTheSessionsOfUsers) {
+    m_machine.set(
+        {{"sessions",
+          {{{"id", 2},
+            {"user", host::currentUser().name},
+            {"environment",
+             {{"QT_QPA_PLATFORM", "offscreen"}, {"ASAN_OPTIONS", "detect_odr_violation=0"}}}}}}});
+    ASSERT_TRUE(m_service.Start());
+    m_appliance.wait("thinHarlenStatsUpdate");
+    m_appliance.tell({"send thinHarlenUnharl reason=retired"});
+    const auto over = host::waitUntil({{1min}}, [this](auto) {
+        std::this_thread::sleep_for(100ms);
+        return log().find("received farewell from service") != std::string::npos;
+    });
+    EXPECT_EQ(over, host::Error::None);
 }
 
 TEST_F(Agent, startsSessionsFromLinksIfTheSiteAllowsIt) {
