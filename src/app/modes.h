@@ -11,8 +11,11 @@ namespace dharl {
 
 void indicateFarewell(const std::string& endpoint);                              // --farewell
 void launchSessionFromURL(const std::string& endpoint, const std::string& url);  // --launch-session
-int runUI(const std::string& endpoint);  // --ui, and in --full until the thread is asked to stop
 int runCallbackButton(const std::string& endpoint, const std::string& id);  // --callback-button
+
+// --ui, and in --full until the thread is asked to stop. Only the former has to be alone in its
+// session.
+int runUI(const std::string& endpoint, bool isAlone = true);
 
 // --service NAME. Calls `agent` on the service's thread; NotAService when nobody started it as one.
 int runAsService(const std::string& name, const std::function<int()>& agent);

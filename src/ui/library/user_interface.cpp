@@ -3,7 +3,10 @@
 #include "ui/callback/callback_button_ui.h"
 #include "ui/tray/runner.h"
 
-extern "C" const UserInterface harlenUserInterface = {
-    [](const std::string& endpoint) { return UIRunner(endpoint).run(); },
-    runCallbackButtonUI,
-};
+static int runTray(const std::string& endpoint, bool isAlone) {
+    UIRunner runner(endpoint);
+    runner.useSingleInstanceLock = isAlone;
+    return runner.run();
+}
+
+extern "C" const UserInterface harlenUserInterface = {runTray, runCallbackButtonUI};
