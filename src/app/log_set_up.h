@@ -1,5 +1,9 @@
 #pragma once
 
+#include <string>
+#include <string_view>
+
+#include "log/log.h"
 #include "platform/command_line_args.h"
 
 // Looks for the log's configuration where administrators put it: "tavlo.ini", or one that names the
@@ -9,3 +13,7 @@ void setUpLog();
 
 // What the log says first: which program this is, how it was started, and on what machine.
 void logStart(const CCmdLineArgs& arguments);
+
+// Where a program that the agent starts may write its own log: "agent-msi.log" beside "agent.log".
+// Empty when the agent logs to no file or nothing of that level.
+std::string logFileBeside(std::string_view suffix, tavlo::Level level);

@@ -11,7 +11,7 @@ namespace dharl {
 
 void indicateFarewell(const std::string& endpoint);                              // --farewell
 void launchSessionFromURL(const std::string& endpoint, const std::string& url);  // --launch-session
-int runUI(const std::string& endpoint);                                          // --ui
+int runUI(const std::string& endpoint);  // --ui, and in --full until the thread is asked to stop
 int runCallbackButton(const std::string& endpoint, const std::string& id);  // --callback-button
 
 // --service NAME. Calls `agent` on the service's thread; NotAService when nobody started it as one.

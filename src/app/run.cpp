@@ -1,5 +1,6 @@
 #include "app/run.h"
 
+#include "app/log_set_up.h"
 #include "config/ini_file_config_db.h"
 #include "config/mirror_config_db.h"
 #include "host/files.h"
@@ -32,20 +33,11 @@ struct Stores {
     CMirrorConfigDB proxySettings{ownProxies, oldProxies, CMirrorConfigDB::ReadSync::ToPrimary};
 };
 
-// The log of the removal lies beside the agent's: agent-msi.log. Empty for none.
-std::string removalLog() {
-    const std::vector<std::string> logs = tavloGetLogFilePaths();
-    if (logs.empty() || !tavlo::isEnabled(tavlo::Category::NONE, tavlo::Level::ERROR))
-        return {};
-    const std::string extension = CPath(logs[0]).getExtension(true);
-    return logs[0].substr(0, logs[0].size() - extension.size()) + "-msi" + extension;
-}
-
 void uninstall(const dharl::Uninstall& why, AConfigDB& settings, const std::string& product) {
     tavloSetProcessTag("HUIN");
     LOG(HARLEN_CLIENT, INFO) << "uninstalling -- " << why.what();
     std::vector<std::string> command = {"msiexec.exe", "/qn"};
-    if (const std::string log = removalLog(); !log.empty())
+    if (const std::string log = logFileBeside("-msi", tavlo::Level::ERROR); !log.empty())
         command.insert(command.end(), {"/l*v", log});
     command.insert(command.end(), {"/x", product});
     if (!why.sendFarewell)
@@ -62,7 +54,11 @@ void uninstall(const dharl::Uninstall& why, AConfigDB& settings, const std::stri
 void startAgain(const CCmdLineArgs& arguments) {
     if (isRunningAsService())
         return;
-    interruptibleSleep(10s);
+    // Also when the thread was asked to stop, as that is how --full ends its user interface.
+    host::waitUntil({{10s}}, [](auto slice) {
+        std::this_thread::sleep_for(slice);
+        return false;
+    });
     shexec_background_detached_argv(arguments);
 }
 

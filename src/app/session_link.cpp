@@ -3,9 +3,48 @@
 #include <algorithm>
 
 #include "config/site_settings.h"
+#include "log/log.h"
+#include "socket/http_text.h"
+#include "text/uri.h"
+
+namespace {
+
+constexpr auto startInfoKey = "supportSessionStartInfo";
+
+// Without what may be secret.
+std::string loggable(const net::uri& link) {
+    std::string text = link.scheme + ":";
+    if (link.host)
+        text += "//" + *link.host + (link.port ? ":" + *link.port : "");
+    text += link.path;
+    char separator = '?';
+    for (const auto& [key, value] : link.queryPairs()) {
+        text +=
+            separator + urlEncode(key) + "=" + (key == startInfoKey ? "hidden" : urlEncode(value));
+        separator = '&';
+    }
+    return text + (link.fragment ? "#" + *link.fragment : "");
+}
+
+}  // namespace
 
 std::string dharl::urlSchemeName() {
     std::string company = getSiteSetting("COMPANY");
     std::ranges::replace(company, '_', '-');  // no scheme may have one
     return "harlen-" + company;
+}
+
+std::optional<std::string> dharl::startInfoOf(std::string_view text) {
+    // Some browsers hand it over in quotes.
+    if (text.size() >= 3 && text.starts_with('"') && text.ends_with('"'))
+        text = text.substr(1, text.size() - 2);
+    const net::uri link(text);
+    const auto pairs = link.queryPairs();
+    if (link.scheme != urlSchemeName()) {
+        LOG(HARLEN_CLIENT, ERROR) << "launchSessionFromURL called with bad URL [" << loggable(link)
+                                  << "]";
+        return {};
+    }
+    const auto found = std::ranges::find(pairs, startInfoKey, &decltype(pairs)::value_type::first);
+    return found == pairs.end() ? "" : found->second;
 }

@@ -1,8 +1,7 @@
 #include "state/action_base.h"
 
-#include <boost/scope_exit.hpp>
-
 #include "nls/text.h"
+#include "runtime/scope_exit.h"
 #include "text/strings.h"
 
 template <class State>
@@ -41,9 +40,7 @@ std::string ActionBase<State>::confirmationMessage() {
     // Whoever refreshes the message may read the old one.
     if (!m_isRequestingConfirmation) {
         m_isRequestingConfirmation = true;
-        BOOST_SCOPE_EXIT_ALL(this) {
-            m_isRequestingConfirmation = false;
-        };
+        const ScopeExit restore{[this] { m_isRequestingConfirmation = false; }};
         eventConfirmationRequested.emit(this);
     }
     return find(AppearanceAttribute::ConfirmationMessage);

@@ -9,7 +9,6 @@
 #include <QTimer>
 #include <QVBoxLayout>
 #include <atomic>
-#include <boost/scope_exit.hpp>
 #include <future>
 #include <mutex>
 #include <stdexcept>
@@ -19,6 +18,7 @@
 #include "log/log.h"
 #include "nls/text.h"
 #include "runtime/event_queue.h"
+#include "runtime/scope_exit.h"
 #include "runtime/thread.h"
 #include "security/username_password_credential.h"
 #include "ui/application.h"
@@ -103,9 +103,7 @@ private:
 
 Answer askWithApplication(const std::function<Answer()>& ask) {
     isOwnApplication = true;
-    BOOST_SCOPE_EXIT_ALL() {
-        isOwnApplication = false;
-    };
+    const ScopeExit restore{[] { isOwnApplication = false; }};
     try {
         const HarlApplication application;
         return ask();

@@ -5,6 +5,7 @@ import re
 import socket
 import struct
 from http import HTTPStatus
+from pathlib import Path
 from urllib.parse import parse_qsl
 
 from frames import Malformed
@@ -86,10 +87,13 @@ class Connection:
                 return getattr(doers[name], name)(action.pop(name), **action)
         raise ValueError(f"{action} names none of {', '.join(doers)}")
 
-    def answer(self, status, body="", type="text/plain"):
-        """Answers the agent's HTTP request, with the text if there is one. Any status but 101 ends
-        the connection."""
-        body = body.encode() if isinstance(body, str) else body
+    def answer(self, status, body="", type="text/plain", file=None):
+        """Answers the agent's HTTP request, with the body if there is one, or with a file's
+        content. Any status but 101 ends the connection."""
+        if file:
+            body = Path(file).read_bytes()
+        elif isinstance(body, str):
+            body = body.encode()
         status = HTTPStatus(int(status))
         self._say(f"HTTP/1.1 {status} {status.phrase}\r\n".encode())
         if status == HTTPStatus.SWITCHING_PROTOCOLS:

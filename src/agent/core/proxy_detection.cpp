@@ -1,6 +1,6 @@
 #include "agent/core/proxy_detection.h"
 
-#include <boost/scope_exit.hpp>
+#include "runtime/scope_exit.h"
 
 namespace harlen {
 
@@ -27,9 +27,7 @@ void ProxyDetection::detect(bool isForUser) {
         return;
     }
     const bool wasUIEnabled = m_factory.isUIEnabled();
-    BOOST_SCOPE_EXIT_ALL(&) {
-        m_factory.setUIEnabled(wasUIEnabled);
-    };
+    const ScopeExit restore{[&] { m_factory.setUIEnabled(wasUIEnabled); }};
     m_factory.setUIEnabled(true);
     m_factory.detectProxy(timeoutSeconds, true);
 }

@@ -2,11 +2,11 @@
 
 #include <QAbstractButton>
 #include <QApplication>
-#include <boost/scope_exit.hpp>
 #include <concepts>
 
 #include "log/log.h"
 #include "nls/text.h"
+#include "runtime/scope_exit.h"
 
 template <class State>
 ActionBaseHandler<State>::ActionBaseHandler(ActionBase<State>& action, QAction& entry, Start start)
@@ -120,9 +120,7 @@ void ContinuousActionHandler::confirmStop() {
 
 void ContinuousActionHandler::stop() {
     QGuiApplication::setOverrideCursor(Qt::WaitCursor);
-    BOOST_SCOPE_EXIT_ALL() {
-        QGuiApplication::restoreOverrideCursor();
-    };
+    const ScopeExit restore{[] { QGuiApplication::restoreOverrideCursor(); }};
     runLogged([this] { m_action.stop(); });
 }
 

@@ -1,0 +1,103 @@
+// The modes in which the agent itself runs.
+
+#include <unistd.h>
+
+#include <future>
+#include <stdexcept>
+
+#include "app/instance.h"
+#include "app/launch.h"
+#include "app/modes.h"
+#include "log/config.h"
+#include "log/log.h"
+#include "platform/environment.h"
+#include "runtime/thread.h"
+#include "runtime/thread_barrier.h"
+#include "service/service_win32.h"
+
+using namespace std::chrono_literals;
+
+namespace {
+
+void tagProcess(std::string tag) {
+    tavloSetProcessTag(CEnvironment::IsElevated() ? tag + ":E" : tag);
+}
+
+class CService : public AServiceWin32 {
+public:
+    CService(const std::string& name, std::function<int()> agent)
+        : AServiceWin32(name, 5s), m_agent(std::move(agent)) {}
+
+private:
+    int RunService() override { return m_agent(); }
+    void OnStop() override;
+    void Event(uint32_t type, uint32_t data) override;
+
+    const std::function<int()> m_agent;
+    uint32_t m_consoleSession = 0xFFFFFFFE;  // none, so that the first one is new
+    CThread m_end;
+};
+
+// Whatever keeps the agent, the service ends in time.
+void CService::OnStop() {
+    if (!m_end.isRunning())
+        m_end.start("svc:end", [] {
+            interruptibleSleep(5s);
+            ReportStopped();
+            tavlo::flush();
+            _exit(0);
+        });
+    dharl::Instance::quit(0);
+}
+
+void CService::Event(uint32_t type, uint32_t data) {
+    TRACE(HARLEN_CLIENT, DBG1, "CService::Event");
+    LOG(HARLEN_CLIENT, INFO) << "service event type: " << type;
+    if (type != host::ServiceControl::ConsoleConnect || data == m_consoleSession)
+        return;
+    LOGF(HARLEN_CLIENT, INFO, "physical console changed: %d -> %d", int(m_consoleSession),
+         int(data));
+    m_consoleSession = data;
+    dharl::Instance::setEnabled(true);
+}
+
+}  // namespace
+
+int dharl::runAsService(const std::string& name, const std::function<int()>& agent) {
+    // Its threads may outlive this call.
+    static CService& service = *new CService(name, agent);
+    return int(service.Run());
+}
+
+int dharl::runService(const std::string& endpoint, AConfigDB& settings, AConfigDB& proxySettings) {
+    launchUIIntoAllSessions();
+    tagProcess("HSVC");
+    return Instance(endpoint, settings, proxySettings, Instance::Kind::Service).exec();
+}
+
+int dharl::runAll(const std::string& endpoint, AConfigDB& settings, AConfigDB& proxySettings) {
+    TRACE(HARLEN_CLIENT, DBG1, "dharl::Instance::runAll");
+    tagProcess("HARLA");
+    AThread& userInterface = AThread::current();
+    CThreadBarrier isReady(2);
+    std::promise<int> end;
+    CThread agentThread;
+    agentThread.start("svc-thr", [&] {
+        try {
+            Instance agent(endpoint, settings, proxySettings, Instance::Kind::Combined);
+            if (!isReady.arrive({10s}))
+                throw std::runtime_error("service thread failed to wait on barrier");
+            end.set_value(agent.exec());
+        } catch (...) {
+            end.set_exception(std::current_exception());
+        }
+        userInterface.requestStop();
+    });
+    if (isReady.arrive({5min}))
+        runUI(endpoint);
+    else if (!userInterface.isStopRequested())
+        throw std::runtime_error("service thread failed to start within timeout");
+    agentThread.requestStop();
+    agentThread.wait();
+    return end.get_future().get();
+}

@@ -1,0 +1,171 @@
+// The whole agent as a service, from the program that is installed to the appliance.
+
+#include <gmock/gmock.h>
+
+#include <csignal>
+
+#include "agent/common/settings.h"
+#include "agent/update/testing.h"
+#include "app/testing.h"
+#include "crypto/hash.h"
+#include "peers/appliance.h"
+#include "runtime/clocks.h"
+#include "service/service_win32.h"
+
+using namespace std::chrono_literals;
+using host::ServiceState;
+using testing::HasSubstr;
+using testing::Not;
+
+namespace {
+
+class Agent : public Installation {
+protected:
+    Agent() {
+        signal(SIGPIPE, SIG_IGN);
+        m_machine.set({{"sessions", nlohmann::json::array()}});
+        m_machine.system("/etc/harlen/tavlo.ini", "[tavlo/agent]\noutput=" + path("log") +
+                                                      "\ncategory.ALL=Info\ncategory.DATO=Dbg3\n");
+        m_site.set("WWWHOST", "localhost");
+        m_site.set("HOSTS", m_appliance.host());
+        m_site.set("ACCEPT_CODE_SIGNING_CERT_SUBJECTS", "/O=Org;");
+        m_site.trust({m_appliance.authority()});
+        m_site.install(path("agent"));
+
+        m_supervisor = *host::start({std::string(getenv("VORLA_PROGRAMS")) + "/harlen-services"});
+        while (host::queryService("agent").code() == host::Error::NoSupervisor)
+            std::this_thread::sleep_for(10ms);
+        m_service.Install("Agent", "", path("agent/harlen-client"), {"--service", "agent"}, 0s);
+        m_service.SetRestart(10ms);
+    }
+    ~Agent() override {
+        kill(m_supervisor, SIGTERM);
+        EXPECT_EQ(*host::waitFor(m_supervisor, {}), 0);
+        if (HasFailure())
+            std::cerr << read("log");
+    }
+
+    // The key with which it has logged in.
+    std::string key() { return m_appliance.wait("thinHarlenAuthenticate")["key"]; }
+    std::string log() const { return read("log"); }
+    // None: it wasn't started again.
+    std::vector<pid_t> processes() const { return host::childrenOf(m_supervisor); }
+    void expectEnd(std::chrono::milliseconds within) const {
+        const auto end = host::waitForStop("agent", {within});
+        EXPECT_EQ(end->state, ServiceState::Stopped);
+        EXPECT_EQ(end->exitCode, 0u);
+        while (!processes().empty())
+            std::this_thread::sleep_for(10ms);
+        std::this_thread::sleep_for(100ms);
+        EXPECT_TRUE(processes().empty());
+    }
+
+    peers::Appliance m_appliance{m_machine};
+    CINIFileConfigDB m_stored{path("data/secure/settings.ini")};  // the agent's
+    AServiceWin32 m_service{"agent", 5s};
+    pid_t m_supervisor;
+};
+
+TEST_F(Agent, keepsItsKeyWhateverEndsIt) {
+    m_settings.setValue("vc_name", "Till 4", "deploy-params");
+    m_appliance.on("thinHarlenAuthenticate",
+                   {"send thinHarlenAuthenticateSuccess key=KEY updateToken=TOKEN"});
+    ASSERT_TRUE(m_service.Start());
+    EXPECT_EQ(key(), "");
+    host::waitUntil({{1min}}, [this](auto) {
+        std::this_thread::sleep_for(10ms);
+        return m_stored.getValue("authKey") == "KEY";
+    });
+    EXPECT_EQ(m_settings.getValue("vc_name", {}, "deploy-params"), "");
+
+    EXPECT_EQ(host::controlService("agent", host::ServiceControl::Stop), 0u);
+    expectEnd(7s);
+    ASSERT_TRUE(m_service.Start());
+    EXPECT_EQ(key(), "KEY");
+
+    kill(processes().at(0), SIGKILL);
+    EXPECT_EQ(key(), "KEY") << "started again";
+}
+
+TEST_F(Agent, stopsInTimeWhateverItWaitsFor) {
+    m_stored.setValue("authKey", "KEY");
+    m_appliance.on("/get_rdf", {});
+    ASSERT_TRUE(m_service.Start());
+    m_appliance.wait("/get_rdf");
+    EXPECT_EQ(host::controlService("agent", host::ServiceControl::Stop), 0u);
+    expectEnd(7s);
+}
+
+TEST_F(Agent, startsSessionsFromLinksIfTheSiteAllowsIt) {
+    const TestInstallers installers(m_machine);
+    const std::string client = installers.make("client.run"), startInfo(30, 'i');
+    std::filesystem::permissions(client, std::filesystem::perms(0755));
+    std::ostringstream content;
+    content << std::ifstream(client).rdbuf();
+    const std::string hash =
+        crypto::hash::engine()
+            .digest(crypto::hash::Algorithm::SHA256, content.str().data(), content.str().size())
+            .toHex();
+    harlen::HarlenClientSettings stored(m_stored);
+    stored.setCachedWqcPath(client);
+    stored.setCachedWqcHash(hash);
+    m_appliance.on("/get_wqc", {"answer 304"});
+    ASSERT_TRUE(m_service.Start());
+    key();
+
+    const auto follow = [&](const std::string& scheme) {
+        return run({"--launch-session", scheme + ":?supportSessionStartInfo=" + startInfo})
+            .exitCode;
+    };
+    EXPECT_EQ(follow("harlen-acme"), 0);
+    EXPECT_THAT(log(), HasSubstr("launchSessionFromURL called when not configured to be allowed"));
+    stored.setAllowPortalsToStartSession(true);
+    EXPECT_EQ(follow("harlen-other"), 0);
+    EXPECT_THAT(log(), HasSubstr("bad URL [harlen-other:?supportSessionStartInfo=hidden]"));
+    EXPECT_EQ(follow("harlen-acme"), 0);
+    EXPECT_EQ(installers.told(), "--start-info\n" + startInfo + "\n");
+    EXPECT_THAT(log(), Not(HasSubstr(startInfo)));
+
+    std::filesystem::create_directory(path("other"));
+    for (const char* file : {"harlen-client", "server.lic", "settings.ini"})
+        std::filesystem::copy(path("agent/") + file, path("other"));
+    EXPECT_EQ(
+        host::run({path("other/harlen-client"), "--launch-session", "harlen-acme:"})->exitCode, 20);
+    EXPECT_THAT(log(), HasSubstr("invalid binary path of peer"));
+}
+
+TEST_F(Agent, startsAgainWithItsUpgrade) {
+    const TestInstallers installers(m_machine);
+    m_appliance.on("asksForBuild", {"answer 101", "line 25.1;r2;d2;|winNT-64=r2"});
+    m_appliance.on("needsUpdate", {"install " + installers.make("setup.run"), "close"});
+    ASSERT_TRUE(m_service.Start());
+    m_appliance.wait("thinHarlenStatsUpdate");
+    const pid_t old = processes().at(0);
+    m_appliance.tell(
+        {"send thinVersioningBeginUpgrade "
+         "'protocol=tolvane support desk harlen client upgrade' reset=0"});
+    EXPECT_THAT(installers.told(), HasSubstr("/U\n" + path("agent")));
+    key();
+    EXPECT_THAT(processes(), Not(testing::Contains(old)));
+    EXPECT_THAT(log(), HasSubstr("terminating for upgrade"));
+}
+
+TEST_F(Agent, endsWhenItsRemovalIsAnnounced) {
+    m_appliance.on("thinHarlenUnharl", {"send thinHarlenUnharl reason=done"});
+    ASSERT_TRUE(m_service.Start());
+    m_appliance.wait("thinHarlenStatsUpdate");
+    EXPECT_EQ(run({"--farewell"}).exitCode, 0);
+    m_appliance.wait("thinHarlenUnharl");
+    expectEnd(10s);
+    EXPECT_FALSE(std::filesystem::exists(path("removed")));
+}
+
+TEST_F(Agent, isRemovedWhenTheApplianceWantsThat) {
+    ASSERT_TRUE(m_service.Start());
+    m_appliance.wait("thinHarlenStatsUpdate");
+    m_appliance.tell({"send thinHarlenUnharl reason=retired"});
+    EXPECT_EQ(read("removed"), "\n");
+    EXPECT_THAT(log(), HasSubstr("uninstalling -- "));
+}
+
+}  // namespace

@@ -1,0 +1,183 @@
+#include "app/instance.h"
+
+#include <unistd.h>
+
+#include <mutex>
+#include <stdexcept>
+
+#include "agent/core/product_type.h"
+#include "agent/start/deploy_parameters.h"
+#include "app/launch.h"
+#include "app/legacy_installation.h"
+#include "app/run.h"
+#include "app/session_link.h"
+#include "log/config.h"
+#include "platform/environment.h"
+#include "platform/folders.h"
+#include "service/service_win32.h"
+#include "text/strings.h"
+
+using namespace std::chrono_literals;
+namespace names = harlen::remote::names;
+
+namespace dharl {
+namespace {
+
+constexpr int stoppedByThread = 12;
+constexpr int endedForUpgrade = 17;
+
+std::mutex currentMutex;
+Instance* current = nullptr;
+
+// Any user may talk to the service.
+constexpr auto servicePerms =
+    "D:PAI(A;OICI;FA;;;SY)(A;OICI;FA;;;BA)(A;OICIIO;GA;;;CO)(A;OICI;0x1200a9;;;BU)"
+    "(A;OICI;DCLCRPCR;;;BU)";
+
+// But only with the programs of this installation.
+void checkPeer(ipc::MessageStream* stream) {
+    const CPath program = stream->peerIdentity().bin;
+    if (!equalsIgnoreCase(program.getDirectory(), CEnvironment::GetExePath().getDirectory()))
+        throw std::runtime_error("invalid binary path of peer");
+}
+
+}  // namespace
+
+Instance::Presence::Presence(Instance& instance) {
+    const std::lock_guard lock(currentMutex);
+    current = &instance;
+}
+
+Instance::Presence::~Presence() {
+    const std::lock_guard lock(currentMutex);
+    current = nullptr;
+}
+
+Instance::Instance(const std::string& endpoint, AConfigDB& settings, AConfigDB& proxySettings,
+                   Kind kind)
+    : m_kind(kind),
+      m_proxyPrompt(kind == Kind::Combined ? std::make_optional<ProxiedProxyGUIClient>(m_server)
+                                           : std::nullopt),
+      m_factory(proxySettings, m_proxyPrompt ? &*m_proxyPrompt : nullptr, 's'),
+      m_application(settings, m_factory),
+      m_agent(m_context, m_factory, settings) {
+    TRACE(HARLEN_CLIENT, DBG1, "dharl::Instance::runService_p");
+    m_application.nls.handleArguments();
+    transferDeployTimeInfo(m_agent.settings(), m_factory);
+    loadLanguage();
+    if (getProductType() == ProductType::Tolvane)
+        m_callbackButton.emplace(m_agent.logic(), m_agent.logic().session().events(),
+                                 m_agent.sessionClient(), m_application.nls, m_server);
+    connectSignals();
+    listen(endpoint);
+    m_agent.ready();
+}
+
+// An agent that has no key yet speaks the language of its system.
+void Instance::loadLanguage() {
+    const std::string code = m_application.nls.localeCode(false);
+    const std::string key = code.empty() ? m_agent.settings().authKey() : "";
+    if (!m_application.nls.loadGlobalRDF(code, key, false))
+        LOG(HARLEN_CLIENT, ERROR) << "fetchAndLoadRDF failed -- could not fetch or load";
+}
+
+void Instance::connectSignals() {
+    // What ends the agent is an event of its own, as whoever emits the signal may catch exceptions.
+    const auto onQueue = [this](auto& signal, auto slot) {
+        signal.connect(&m_slots, slot, m_context.getCallDelegator(),
+                       signals::Delivery::AlwaysQueued);
+    };
+    onQueue(m_agent.eventRespawn, [] { throw Respawn(); });
+    onQueue(m_agent.state().eventChanged, [this](const auto& change) {
+        if (change.newValue == HarlenClientState::Uninstalled)
+            onUninstalled(change.newText);
+    });
+
+    m_agent.sessionClient().eventLaunchWQC.connect(&m_slots, launchSupportSession);
+    m_agent.eventAboutToUpgrade.connect(&m_slots, installer_about_to_upgrade);
+    m_agent.eventTerminateForUpgrade.connect(&m_slots, [this] { onTerminateForUpgrade(); });
+}
+
+void Instance::listen(const std::string& endpoint) {
+    m_offer.function(names::launchSession, [this](const auto& link) { launchSession(link.value); });
+    m_offer.function(names::indicateFarewell, [this] { onFarewell(); });
+    m_transport.eventVerifyStream.connect(&m_slots, checkPeer);
+    m_transport.listen(endpoint,
+                       m_kind == Kind::Service ? FilePerms(servicePerms) : FilePerms::ownerOnly());
+}
+
+int Instance::exec() {
+    const int exitCode = m_context.exec();
+    return exitCode == ev::RunnableQueue::stopped ? stoppedByThread : exitCode;
+}
+
+void Instance::quit(int exitCode) {
+    TRACE(HARLEN_CLIENT, DBG1, "dharl::Instance::quit");
+    const std::lock_guard lock(currentMutex);
+    if (current)
+        current->m_context.enqueue([exitCode] { throw ev::ExitException(exitCode, {}); });
+}
+
+void Instance::setEnabled(bool enabled) {
+    TRACE(HARLEN_CLIENT, DBG1, "dharl::Instance::setEnabled");
+    const std::lock_guard lock(currentMutex);
+    if (!current)
+        return;
+    current->m_context.enqueue([&agent = current->m_agent, enabled] {
+        HarlenClient::EnableAction& action = agent.enableAction();
+        if (enabled && !action.isRunning())
+            action.start();
+        else if (!enabled && action.isRunning())
+            action.stop();
+    });
+}
+
+void Instance::onUninstalled(const std::string& reason) {
+    if (m_isFarewellSaid)
+        throw ev::ExitException(0, {});
+    m_shown.eventFarewell();
+    throw Uninstall(reason, true);
+}
+
+// On the thread of the upgrade. The process ends at once, as the new version may be waiting for it.
+void Instance::onTerminateForUpgrade() {
+    LOG(HARLEN_CLIENT, INFO) << "terminating for upgrade";
+    if (m_kind == Kind::Service) {
+        m_shown.eventFarewell();
+        m_context.waitForFlush({2s});  // it leaves from there
+    }
+    installer_terminate_for_upgrade(m_context);
+    AServiceWin32::CreateDeadmanThread(2s);  // the log may hang
+    tavlo::flush();
+    _exit(endedForUpgrade);
+}
+
+void Instance::launchSession(const std::string& link) {
+    TRACE(HARLEN_CLIENT, DBG1, "dharl::`anonymous-namespace'::handleLaunchSessionFromURL");
+    if (!m_agent.settings().allowPortalsToStartSession()) {
+        LOG(HARLEN_CLIENT, ERROR)
+            << "launchSessionFromURL called when not configured to be allowed";
+        return;
+    }
+    if (const auto startInfo = startInfoOf(link))
+        m_agent.sessionClient().spawnSession(*startInfo);
+}
+
+void Instance::onFarewell() {
+    TRACE(HARLEN_CLIENT, DBG1, "dharl::`anonymous-namespace'::handleFarewellIndication");
+    const auto peer = m_transport.peerIdentity(dato::rp::Server::currentInvokation().address);
+    if (peer.pid == 0) {
+        LOG(HARLEN_CLIENT, ERROR) << "ignoring farewell message not from any peer";
+        return;
+    }
+    if (peer.uid != CEnvironmentUser::GetCurrentProcessUserId()) {
+        LOG(HARLEN_CLIENT, ERROR) << "ignoring farewell message not from same user";
+        return;
+    }
+    if (m_kind == Kind::Service)
+        m_shown.eventFarewell();
+    m_isFarewellSaid = true;
+    m_agent.uninstallAction().start(true);
+}
+
+}  // namespace dharl

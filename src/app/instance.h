@@ -1,0 +1,74 @@
+#pragma once
+
+#include <optional>
+#include <string>
+
+#include "agent/button/service.h"
+#include "agent/core/harlen_client_direct.h"
+#include "agent/remote/harlen_client_proxied_server.h"
+#include "agent/remote/proxied_proxy_gui_client.h"
+#include "agent/start/application_context.h"
+#include "runtime/context.h"
+
+namespace dharl {
+
+// The agent of this process, with all that belongs to it: its queue, its ways to the appliance, and
+// the pipe on which the other processes of the installation reach it. There is one at a time.
+//
+//     Instance agent(endpoint, settings, proxySettings, Instance::Kind::Service);
+//     return agent.exec();
+//
+// The constructor may wait minutes for the appliance.
+class Instance {
+public:
+    enum class Kind {
+        Service,
+        Combined,  // has its user interface in the same process
+    };
+
+    // The stores have to outlive it.
+    Instance(const std::string& endpoint, AConfigDB& settings, AConfigDB& proxySettings, Kind kind);
+    Instance(const Instance&) = delete;
+    Instance& operator=(const Instance&) = delete;
+
+    // Runs the agent until it is told to end, and returns the exit code. Throws Uninstall and
+    // Respawn when that is what the agent wants.
+    int exec();
+
+    // For any thread. Without an agent nothing happens; one that is still being made hears of it
+    // when it runs.
+    static void quit(int exitCode);
+    static void setEnabled(bool enabled);
+
+private:
+    // Lets other threads find the agent.
+    struct Presence {
+        explicit Presence(Instance& instance);
+        ~Presence();
+    };
+
+    void loadLanguage();
+    void connectSignals();
+    void listen(const std::string& endpoint);
+    void onUninstalled(const std::string& reason);
+    void onTerminateForUpgrade();
+    void launchSession(const std::string& link);
+    void onFarewell();
+
+    const Kind m_kind;
+    ev::RunnableContext m_context;
+    const Presence m_presence{*this};
+    TransportServerIPC m_transport{m_context};
+    dato::rp::Server m_server{m_transport};
+    std::optional<ProxiedProxyGUIClient> m_proxyPrompt;
+    CFennorConnectionFactory m_factory;
+    ApplicationContext m_application;
+    HarlenClientDirect m_agent;
+    std::optional<harlen::CallbackButtonService> m_callbackButton;
+    HarlenClientProxiedServer m_shown{m_agent, m_server};
+    harlen::remote::Offer m_offer{m_server};
+    bool m_isFarewellSaid = false;  // somebody else removes the agent
+    signals::has_slots m_slots;     // last
+};
+
+}  // namespace dharl

@@ -1,0 +1,34 @@
+#include <dlfcn.h>
+
+#include <stdexcept>
+#include <string>
+
+#include "app/launch.h"
+#include "app/modes.h"
+#include "app/user_interface.h"
+#include "platform/folders.h"
+
+namespace dharl {
+
+namespace {
+
+const UserInterface& userInterface() {
+    const std::string path = (CEnvironment::GetExeDir() / "harlen-ui.so").path();
+    void* const library = dlopen(path.c_str(), RTLD_NOW);
+    const void* const found = library ? dlsym(library, userInterfaceSymbol) : nullptr;
+    if (!found)
+        throw std::runtime_error(std::string("no user interface -- ") + dlerror());
+    return *static_cast<const UserInterface*>(found);
+}
+
+}  // namespace
+
+int runUI(const std::string& endpoint) {
+    return userInterface().runTray(endpoint);
+}
+
+int runCallbackButton(const std::string& endpoint, const std::string& id) {
+    return userInterface().runCallbackButton(endpoint, id, launchSupportSession);
+}
+
+}  // namespace dharl

@@ -1,0 +1,18 @@
+#pragma once
+
+#include <functional>
+#include <string>
+
+// What the program finds in harlen-ui.so. Windows and pictures take memory that the service, which
+// runs all day, shouldn't carry, so a process loads that library when it shows something.
+//
+// The library shares the program's own code and state: its symbols are looked up there first.
+struct UserInterface {
+    int (*runTray)(const std::string& endpoint);
+    int (*runCallbackButton)(
+        const std::string& endpoint, const std::string& id,
+        const std::function<void(const std::string& path, const std::string& startInfo)>&
+            launchSession);
+};
+
+inline constexpr auto userInterfaceSymbol = "harlenUserInterface";

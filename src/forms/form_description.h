@@ -1,0 +1,58 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <vector>
+
+enum class FormDisplayType : int32_t {
+    Label,  // no more than its text
+    Text,
+    Password,
+    MultilineText,
+    Checkbox,
+    Integer,
+    Select,
+    MultiSelect,
+    Hidden,  // answers its default value without being seen
+    Button,
+};
+
+// One field of a form that was designed at the appliance. What its type doesn't use keeps the
+// values below.
+struct FormFieldDef {
+    struct Option {
+        std::string label;
+        std::string value;  // the answer
+    };
+
+    std::string name;
+    std::string label;
+    std::string defaultValue;
+    FormDisplayType displayType = FormDisplayType::Label;
+    bool editable = false;
+    int32_t width = 0;        // in characters; 0: whatever fits
+    int32_t height = 0;       // in lines; 0: whatever fits
+    std::string customError;  // shown in place of any other; may be packed by EX_TR()
+
+    int32_t minTextLength = 0;  // in bytes
+    int32_t maxTextLength = 0;  // 0: none
+    int64_t minIntegerValue = 0;
+    int64_t maxIntegerValue = 0;
+    std::string regex;  // see forms/pattern.h
+    std::string regexError;
+
+    std::vector<Option> selectableValues;
+    bool radioButtons = false;
+    int32_t minSelectableValues = 0;
+    int32_t maxSelectableValues = 0;
+
+    // The picture of a button: a PNG file, or the name of one beside the program without its
+    // extension.
+    std::string pngImage;
+    std::string imageName;
+};
+
+// The fields in their order. What can't be used is logged and left out: a field that makes no
+// sense, or all of them when the text is no description of this version.
+std::vector<FormFieldDef> parseFormDesc(std::string_view text);

@@ -1,0 +1,85 @@
+#include "forms/pattern.h"
+
+#define PCRE2_CODE_UNIT_WIDTH 8
+#include <pcre2.h>
+
+#include <algorithm>
+#include <memory>
+#include <new>
+#include <stdexcept>
+
+namespace {
+
+// Far more than any sensible expression takes, and done in a blink.
+constexpr uint32_t maxSteps = 200'000;
+
+template <class T, void (*release)(T*)>
+struct Releaser {
+    void operator()(T* object) const { release(object); }
+};
+template <class T, void (*release)(T*)>
+using Owned = std::unique_ptr<T, Releaser<T, release>>;
+
+std::runtime_error failure(int code) {
+    char text[256];
+    pcre2_get_error_message(code, reinterpret_cast<PCRE2_UCHAR*>(text), sizeof text);
+    return std::runtime_error(text);
+}
+
+PCRE2_SPTR bytes(std::string_view text) {
+    return reinterpret_cast<PCRE2_SPTR>(text.data());
+}
+
+// Behind the "]" that ends the brackets that a pattern begins with.
+size_t endOfBrackets(std::string_view pattern) {
+    size_t at = 1;
+    for (const char first : {'^', ']'})  // a "]" here is one of the characters
+        at += pattern.substr(at).starts_with(first);
+    while (at < pattern.size() && pattern[at] != ']') {
+        const bool isClass = pattern.substr(at).starts_with("[:");  // as in [[:digit:]]
+        const size_t end = isClass ? pattern.find(":]", at + 2) : pattern.npos;
+        at = end == pattern.npos ? at + 1 : end + 2;
+    }
+    return std::min(at + 1, pattern.size());
+}
+
+// In POSIX a backslash between brackets is a character like others, and there are no groups with
+// special powers, some of which can take very long.
+std::string fromPosix(std::string_view pattern) {
+    std::string result;
+    while (!pattern.empty()) {
+        if (pattern.starts_with("(?") || pattern.starts_with("(*"))
+            throw std::runtime_error("quantifier without anything to repeat");
+        const bool isBracket = pattern[0] == '[';
+        const size_t size = isBracket ? endOfBrackets(pattern) : pattern[0] == '\\' ? 2 : 1;
+        for (const char c : pattern.substr(0, size))
+            result.append(isBracket && c == '\\' ? 2 : 1, c);
+        pattern.remove_prefix(std::min(size, pattern.size()));
+    }
+    return result;
+}
+
+}  // namespace
+
+bool fitsPattern(std::string_view text, std::string_view pattern) {
+    const std::string translated = fromPosix(pattern);
+    int error = 0;
+    size_t errorAt = 0;
+    const Owned<pcre2_code, pcre2_code_free> code(pcre2_compile(
+        bytes(translated), translated.size(),
+        PCRE2_UTF | PCRE2_DOTALL | PCRE2_ANCHORED | PCRE2_ENDANCHORED, &error, &errorAt, nullptr));
+    if (!code)
+        throw failure(error);
+
+    const Owned<pcre2_match_context, pcre2_match_context_free> limits(
+        pcre2_match_context_create(nullptr));
+    const Owned<pcre2_match_data, pcre2_match_data_free> match(pcre2_match_data_create(1, nullptr));
+    if (!limits || !match)
+        throw std::bad_alloc();
+    pcre2_set_match_limit(limits.get(), maxSteps);
+    const int result =
+        pcre2_match(code.get(), bytes(text), text.size(), 0, 0, match.get(), limits.get());
+    if (result < 0 && result != PCRE2_ERROR_NOMATCH)
+        throw failure(result);
+    return result >= 0;
+}

@@ -1,0 +1,48 @@
+#include "forms/pattern.h"
+
+#include <gtest/gtest.h>
+
+#include <stdexcept>
+
+namespace {
+
+TEST(Patterns, fitTheWholeText) {
+    const struct {
+        const char* pattern;
+        const char* text;
+        bool fits;
+    } cases[] = {
+        {"[0-9]+", "123", true},
+        {"[0-9]+", "123a", false},
+        {"a|ab", "ab", true},
+        {"^a.b$", "a\nb", true},
+        {"a", "a\n", false},
+        {"...", "\xC3\xA4\xC3\xB6\xC3\xBC", true},
+        {"", "", true},
+        // What Perl reads otherwise.
+        {R"([^/\]+)", "name", true},
+        {R"([^/\]+)", R"(a\b)", false},
+        {R"([[:digit:]\]x)", R"(\x)", true},
+        {"[]a]+", "a]", true},
+        {R"(\[\\\])", R"([\])", true},
+    };
+    for (const auto& [pattern, text, fits] : cases)
+        EXPECT_EQ(fitsPattern(text, pattern), fits) << pattern << " " << text;
+}
+
+TEST(Patterns, fromOutsideEndInTime) {
+    const std::string patterns[] = {"(a",
+                                    "[a",
+                                    "[[:x",
+                                    "a\\",
+                                    "\xFF",
+                                    "(((a*)*)*)*b",
+                                    "(a|(?R))*",
+                                    std::string(100'000, '('),
+                                    "(((a{999}){999}){999}){999}"};
+    for (const std::string& pattern : patterns)
+        EXPECT_THROW(fitsPattern(std::string(8192, 'a'), pattern), std::runtime_error)
+            << pattern.substr(0, 50);
+}
+
+}  // namespace

@@ -1,0 +1,345 @@
+#include "ui/forms/form_maker_qt.h"
+
+#include <QBuffer>
+#include <QCheckBox>
+#include <QComboBox>
+#include <QCoreApplication>
+#include <QImageReader>
+#include <QLabel>
+#include <QLineEdit>
+#include <QPushButton>
+#include <QRadioButton>
+#include <QScrollArea>
+#include <QStyleOptionButton>
+#include <QStylePainter>
+#include <QTextLayout>
+#include <QVBoxLayout>
+#include <algorithm>
+#include <concepts>
+#include <memory>
+
+#include "nls/text.h"
+#include "platform/folders.h"
+#include "text/utf.h"
+#include "ui/forms/plain_text_edit.h"
+
+namespace {
+
+constexpr const char* requiredMark = "<span style='color: rgb(192, 28, 40)'>&bull;</span>";
+constexpr int indent = 20;
+constexpr int mostCharacters = 1000;  // what a description asks for may be absurd
+constexpr int mostLines = 100;
+constexpr int mostImagePixels = 512;
+
+// Texts of the form are shown as they are: no "&" in them names a key.
+QString buttonText(const std::string& text) {
+    return QString::fromStdString(text).replace('&', "&&");
+}
+
+QString asRichText(const std::string& text) {
+    return QString::fromStdString(htmlEscape(text));
+}
+
+QLabel* makeLabel(const QString& richText) {
+    auto* label = new QLabel(richText);
+    label->setTextFormat(Qt::RichText);
+    label->setWordWrap(true);
+    return label;
+}
+
+QLabel* makeErrorLabel() {
+    auto* error = new QLabel;
+    error->setTextFormat(Qt::PlainText);
+    error->setWordWrap(true);
+    error->setStyleSheet("color: rgb(192, 28, 40); font-weight: bold");
+    error->hide();
+    return error;
+}
+
+QString wrap(const QString& text, const QFont& font, int width) {
+    QTextLayout layout(text, font);
+    QStringList lines;
+    layout.beginLayout();
+    for (QTextLine line = layout.createLine(); line.isValid(); line = layout.createLine()) {
+        line.setLineWidth(width);
+        lines += text.mid(line.textStart(), line.textLength()).trimmed();
+    }
+    layout.endLayout();
+    return lines.join('\n');
+}
+
+// A check box or radio button whose text takes the lines that it needs.
+template <class Button>
+class Wrapping : public Button {
+public:
+    explicit Wrapping(const QString& text) : Button(text) {
+        QSizePolicy policy(QSizePolicy::Preferred, QSizePolicy::Minimum);
+        policy.setHeightForWidth(true);
+        this->setSizePolicy(policy);
+    }
+
+    int heightForWidth(int width) const override {
+        const QStyleOptionButton option = wrapped(width);
+        const QSize text = this->fontMetrics().size(Qt::TextShowMnemonic, option.text);
+        return this->style()->sizeFromContents(contentsType, &option, text, this).height();
+    }
+    QSize minimumSizeHint() const override { return {0, Button::minimumSizeHint().height()}; }
+
+protected:
+    void paintEvent(QPaintEvent*) override {
+        QStylePainter(this).drawControl(control, wrapped(this->width()));
+    }
+
+private:
+    static constexpr bool isRadio = std::same_as<Button, QRadioButton>;
+    static constexpr auto control = isRadio ? QStyle::CE_RadioButton : QStyle::CE_CheckBox;
+    static constexpr auto contentsType = isRadio ? QStyle::CT_RadioButton : QStyle::CT_CheckBox;
+    static constexpr auto contentsRect =
+        isRadio ? QStyle::SE_RadioButtonContents : QStyle::SE_CheckBoxContents;
+
+    QStyleOptionButton wrapped(int width) const {
+        QStyleOptionButton option;
+        this->initStyleOption(&option);
+        option.rect.setWidth(width);
+        const int room = this->style()->subElementRect(contentsRect, &option, this).width();
+        option.text = wrap(option.text, this->font(), room);
+        return option;
+    }
+};
+
+struct Input {
+    QWidget* widget;
+    std::function<FormInput()> read;  // as long as there is the widget
+};
+
+void limitWidth(QWidget& input, const FormFieldDef& field) {
+    if (field.width > 0)
+        input.setMaximumWidth(std::min(field.width, mostCharacters) *
+                              input.fontMetrics().horizontalAdvance('X'));
+}
+
+Input makeLineEdit(const FormFieldDef& field) {
+    auto* edit = new QLineEdit(QString::fromStdString(initialInput(field).text));
+    limitWidth(*edit, field);
+    if (field.displayType != FormDisplayType::Password)
+        return {edit, [edit] { return FormInput{.text = edit->text().toStdString()}; }};
+
+    edit->setEchoMode(QLineEdit::Password);
+    return {edit, [edit] {  // only its length matters
+                return FormInput{.text = std::string(size_t(edit->text().toUtf8().size()), '0')};
+            }};
+}
+
+Input makeMultilineEdit(const FormFieldDef& field) {
+    auto* edit = new PlainTextEdit(QString::fromStdString(initialInput(field).text));
+    limitWidth(*edit, field);
+    const int lines = field.height > 0 ? std::min(field.height, mostLines) : 8;
+    edit->setFixedHeight(lines * edit->fontMetrics().lineSpacing() + 12);
+    return {edit, [edit] { return FormInput{.text = edit->toPlainText().toStdString()}; }};
+}
+
+Input makeDropDown(const FormFieldDef& field) {
+    auto* list = new QComboBox;
+    list->setSizeAdjustPolicy(QComboBox::AdjustToContents);
+    list->setMinimumWidth(1);  // so that long options don't widen the form
+    // The first item stands for no choice.
+    list->addItem(field.minSelectableValues >= 1 ? QString::fromStdString(TR("- Choose -"))
+                                                 : QString());
+    for (const auto& option : field.selectableValues)
+        list->addItem(QString::fromStdString(option.label));
+    const auto chosen = initialInput(field).chosen;
+    list->setCurrentIndex(chosen.empty() ? 0 : int(*chosen.begin()) + 1);
+    return {list, [list] {
+                const int index = list->currentIndex();
+                return index > 0 ? FormInput{.chosen = {size_t(index - 1)}} : FormInput{};
+            }};
+}
+
+// One button for each option.
+template <class Button>
+Input makeButtons(const std::vector<FormFieldDef::Option>& options,
+                  const std::set<size_t>& chosen) {
+    auto* group = new QWidget;
+    auto* layout = new QVBoxLayout(group);
+    layout->setContentsMargins(0, 0, 0, 0);
+    std::vector<Button*> buttons;
+    for (const auto& option : options) {
+        auto* button = new Wrapping<Button>(buttonText(option.label));
+        button->setChecked(chosen.contains(buttons.size()));
+        layout->addWidget(button);
+        buttons.push_back(button);
+    }
+    group->setFocusProxy(buttons[chosen.empty() ? 0 : *chosen.begin()]);
+    return {group, [buttons] {
+                FormInput input;
+                for (size_t i = 0; i < buttons.size(); ++i) {
+                    if (buttons[i]->isChecked())
+                        input.chosen.insert(i);
+                }
+                return input;
+            }};
+}
+
+QPixmap loadImage(const FormFieldDef& field) {
+    QByteArray bytes = QByteArray::fromStdString(field.pngImage);
+    QBuffer buffer(&bytes);
+    QImageReader reader(&buffer);
+    if (!field.imageName.empty())
+        reader.setFileName(QString::fromStdString(
+            (CEnvironment::GetBaseDir() / (field.imageName + ".png")).path()));
+    const QSize size = reader.size();
+    if (size.width() > mostImagePixels || size.height() > mostImagePixels)
+        return {};
+    return QPixmap::fromImage(reader.read());
+}
+
+Input makeButton(const FormFieldDef& field) {
+    auto* button = new QPushButton(buttonText(field.label));
+    const QPixmap image = loadImage(field);
+    if (!image.isNull()) {
+        button->setIcon(image);
+        button->setIconSize(image.size());
+    }
+    const auto pressed = std::make_shared<FormInput>();
+    QObject::connect(button, &QPushButton::clicked, [pressed] { pressed->chosen = {0}; });
+    return {button, [pressed] { return *pressed; }};
+}
+
+Input makeInput(const FormFieldDef& field) {
+    switch (field.displayType) {
+        case FormDisplayType::Text:
+        case FormDisplayType::Password:
+        case FormDisplayType::Integer:
+            return makeLineEdit(field);
+        case FormDisplayType::MultilineText:
+            return makeMultilineEdit(field);
+        case FormDisplayType::Checkbox:
+            return makeButtons<QCheckBox>({{field.label, "1"}}, initialInput(field).chosen);
+        case FormDisplayType::Select:
+            return field.radioButtons ? makeButtons<QRadioButton>(field.selectableValues,
+                                                                  initialInput(field).chosen)
+                                      : makeDropDown(field);
+        case FormDisplayType::MultiSelect:
+            return makeButtons<QCheckBox>(field.selectableValues, initialInput(field).chosen);
+        case FormDisplayType::Button:
+            return makeButton(field);
+        default:
+            return {nullptr, [] { return FormInput{}; }};
+    }
+}
+
+}  // namespace
+
+CFormMaker_Qt::CFormMaker_Qt(std::string_view description, QWidget* parent)
+    : QWidget(parent),
+      m_legend(makeLabel(QString(requiredMark) + " - Required")),
+      m_area(new QScrollArea) {
+    m_legend->setAlignment(Qt::AlignRight);
+    m_legend->hide();
+    m_area->setFrameShape(QFrame::NoFrame);
+    m_area->setWidgetResizable(true);
+    m_area->setWidget(new QWidget);
+    auto* rows = new QVBoxLayout(m_area->widget());
+    rows->setContentsMargins(0, 9, 9, 9);
+    rows->setSpacing(15);
+
+    auto* layout = new QVBoxLayout(this);
+    layout->setContentsMargins(0, 0, 0, 0);
+    layout->addWidget(m_legend);
+    layout->addWidget(m_area);
+
+    for (const FormFieldDef& field : parseFormDesc(description))
+        addRow(field);
+    rows->addStretch(1);
+}
+
+void CFormMaker_Qt::addRow(const FormFieldDef& field) {
+    const auto [input, read] = makeInput(field);
+    m_rows.push_back({field, read, input, nullptr});
+    auto* rows = static_cast<QVBoxLayout*>(m_area->widget()->layout());
+    switch (field.displayType) {
+        case FormDisplayType::Hidden:
+            return;
+        case FormDisplayType::Label:
+            return rows->addWidget(makeLabel(asRichText(field.label)));
+        case FormDisplayType::Button:
+            return rows->addWidget(input, 0, Qt::AlignLeft);
+        default:
+            m_rows.back().error = makeErrorLabel();
+            return rows->addLayout(makeRow(m_rows.back()));
+    }
+}
+
+QLayout* CFormMaker_Qt::makeRow(const Row& row) {
+    const std::string& name = row.field.label;
+    const bool mustAnswer = isRequired(row.field);
+    m_legend->setVisible(mustAnswer || m_legend->isVisibleTo(this));
+    row.input->setAccessibleName(
+        QString::fromStdString(mustAnswer ? TR("%1$s, required", name) : name));
+
+    // A check box has its text beside it, which leaves a place for the mark only.
+    const bool hasOwnText = row.field.displayType == FormDisplayType::Checkbox;
+    auto* label = makeLabel((hasOwnText ? QString() : asRichText(name)) +
+                            (mustAnswer ? QString(" ") + requiredMark : QString()));
+    label->setBuddy(row.input);
+    if (hasOwnText)
+        label->setFixedWidth(indent);
+
+    auto* line = new QHBoxLayout;  // the rest of it is free when the input is narrow
+    line->addWidget(row.input, 1);
+    line->addStretch();
+    auto* below = new QVBoxLayout;
+    below->setContentsMargins(hasOwnText ? 0 : indent, 0, 0, 0);
+    below->setSpacing(6);
+    below->addWidget(row.error);
+    below->addLayout(line);
+
+    auto* layout = new QBoxLayout(hasOwnText ? QBoxLayout::LeftToRight : QBoxLayout::TopToBottom);
+    layout->setSpacing(hasOwnText ? 0 : 6);
+    layout->addWidget(label);
+    layout->addLayout(below);
+    return layout;
+}
+
+void CFormMaker_Qt::focusFirstField() {
+    const auto first = std::ranges::find_if(m_rows, [](const Row& row) { return row.input; });
+    if (first != m_rows.end())
+        focus(*first);
+}
+
+void CFormMaker_Qt::focus(const Row& row) {
+    row.input->setFocus(Qt::TabFocusReason);
+    // Errors that have just appeared move what lies below them.
+    QCoreApplication::sendPostedEvents(nullptr, QEvent::LayoutRequest);
+    m_area->ensureWidgetVisible(row.input);
+    if (row.error && row.error->isVisible())
+        m_area->ensureWidgetVisible(row.error);
+}
+
+bool CFormMaker_Qt::validate() {
+    const Row* first = nullptr;  // by its name, whatever its place
+    for (const Row& row : m_rows) {
+        const auto fault = findFault(row.field, row.read());
+        if (!row.error)
+            continue;
+        const std::string custom = unpack_ex_tr(row.field.customError);
+        const QString text = QString::fromStdString(!fault ? "" : custom.empty() ? *fault : custom);
+        row.error->setText(text);
+        row.error->setVisible(fault.has_value());
+        row.input->setAccessibleDescription(text);
+        if (fault && (!first || row.field.name < first->field.name))
+            first = &row;
+    }
+    if (first)
+        focus(*first);
+    return !first;
+}
+
+std::map<std::string, std::string> CFormMaker_Qt::getValues() const {
+    std::map<std::string, std::string> values;
+    for (const Row& row : m_rows) {
+        if (row.field.displayType != FormDisplayType::Label)
+            values[row.field.name] = answerOf(row.field, row.read()).value_or("");
+    }
+    return values;
+}

@@ -1,0 +1,131 @@
+#include "ui/forms/form_maker_qt.h"
+
+#include <gmock/gmock.h>
+
+#include <QCheckBox>
+#include <QComboBox>
+#include <QLabel>
+#include <QLineEdit>
+#include <QPlainTextEdit>
+#include <QPushButton>
+#include <QRadioButton>
+
+#include "forms/testing.h"
+#include "ui/testing.h"
+
+using testing::ElementsAre;
+using testing::Pair;
+
+namespace {
+
+struct Forms : testing::Test {
+    // In a window of its own.
+    CFormMaker_Qt& show(const std::string& description) {
+        m_form = std::make_unique<CFormMaker_Qt>(description);
+        m_form->show();
+        m_form->activateWindow();
+        QApplication::processEvents();
+        return *m_form;
+    }
+
+    std::vector<std::string> visibleTexts() const {
+        std::vector<std::string> texts;
+        for (const QLabel* label : m_form->findChildren<QLabel*>()) {
+            if (label->isVisible())
+                texts.push_back(label->text().toStdString());
+        }
+        return texts;
+    }
+
+    TestApplication m_application;
+    std::unique_ptr<CFormMaker_Qt> m_form;
+};
+
+constexpr const char* mark = " <span style='color: rgb(192, 28, 40)'>&bull;</span>";
+
+TEST_F(Forms, tellWhatIsMissingAndWhatWasAnswered) {
+    auto& form = show(describeForm({
+        {{"nm", "email"}, {"dt", "1"}, {"lb", "E-mail"}, {"mntl", "1"}, {"mxtl", "64"}},
+        {{"nm", "os"},
+         {"dt", "7"},
+         {"lb", "R&D <b>"},
+         {"mnsv", "1"},
+         {"mxsv", "-1"},
+         {"svl", "Alpha;Beta;Gamma;"},
+         {"svv", "a;b;c;"}},
+    }));
+    EXPECT_FALSE(form.validate());
+    EXPECT_THAT(
+        visibleTexts(),
+        testing::IsSupersetOf({std::string("E-mail") + mark, std::string("Please enter a value."),
+                               std::string("R&amp;D &lt;b&gt;") + mark,
+                               std::string("Please select between 1 and 3 options.")}));
+    auto* email = form.findChild<QLineEdit*>();
+    EXPECT_EQ(QApplication::focusWidget(), email);
+    EXPECT_EQ(email->accessibleName(), "E-mail, required");
+    EXPECT_EQ(email->accessibleDescription(), "Please enter a value.");
+
+    email->setText("a;b=c\\d");
+    const auto systems = form.findChildren<QCheckBox*>();
+    systems.at(2)->click();
+    systems.at(0)->click();
+    EXPECT_TRUE(form.validate());
+    EXPECT_EQ(email->accessibleDescription(), "");
+    EXPECT_EQ(mapToEscapedText(form.getValues()), R"(email=a\;b=c\\d;os=a\;c\;)");
+}
+
+TEST_F(Forms, readEachKindOfField) {
+    auto& form = show(describeForm({
+        {{"nm", "box"}, {"dt", "4"}, {"lb", "box"}},
+        {{"nm", "button"}, {"dt", "9"}, {"dv", "go"}},
+        {{"nm", "hidden"}, {"dt", "8"}, {"dv", "id"}},
+        {{"nm", "label"}, {"dt", "0"}},
+        {{"nm", "list"}, {"dt", "6"}, {"svl", "A;B"}, {"svv", "a;b"}, {"mnsv", "1"}},
+        {{"nm", "lines"}, {"dt", "3"}, {"dv", "x"}},
+        {{"nm", "pin"}, {"dt", "2"}, {"mntl", "4"}},
+        {{"nm", "radio"}, {"dt", "6"}, {"dh", "1"}, {"svl", "A;B"}, {"svv", "a;b"}},
+    }));
+    EXPECT_THAT(
+        form.getValues(),
+        ElementsAre(Pair("box", "0"), Pair("button", ""), Pair("hidden", "id"), Pair("lines", "x"),
+                    Pair("list", ""), Pair("pin", "000000000000000"), Pair("radio", "")));
+    EXPECT_FALSE(form.validate());
+    auto* list = form.findChild<QComboBox*>();
+    EXPECT_EQ(list->currentText(), "- Choose -");
+    EXPECT_EQ(QApplication::focusWidget(), list);
+
+    form.findChild<QCheckBox*>()->click();
+    form.findChild<QPushButton*>()->click();
+    list->setCurrentIndex(2);
+    form.findChild<QPlainTextEdit*>()->setPlainText("a\nb");
+    form.findChildren<QRadioButton*>().at(0)->click();
+    form.findChild<QLineEdit*>()->setText("1234");
+    EXPECT_TRUE(form.validate());
+    EXPECT_THAT(form.getValues(),
+                ElementsAre(Pair("box", "1"), Pair("button", "go"), Pair("hidden", "id"),
+                            Pair("lines", "a\nb"), Pair("list", "b"),
+                            Pair("pin", "000000000000000"), Pair("radio", "a")));
+}
+
+TEST_F(Forms, surviveAbsurdFields) {
+    std::vector<std::map<std::string, std::string>> fields;
+    for (const char* type : {"0", "1", "2", "3", "4", "5", "6", "7", "8", "9"})
+        fields.push_back({{"nm", "same"},
+                          {"dt", type},
+                          {"lb", std::string(5000, 'x') + "\xFF"},
+                          {"dv", std::string(20'000, 'y')},
+                          {"svl", ";;"},
+                          {"svv", "a;a"},
+                          {"img", "\x89PNG\r\n\x1A\n"},
+                          {"w", "2147483647"},
+                          {"h", "2147483647"}});
+    auto& form = show(describeForm(fields));
+    form.focusFirstField();
+    form.validate();
+    EXPECT_THAT(form.getValues(), ElementsAre(Pair("same", testing::_)));
+
+    EXPECT_TRUE(show("").validate());
+    m_form->focusFirstField();
+}
+
+}  // namespace
