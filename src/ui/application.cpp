@@ -8,7 +8,6 @@
 #include "log/log.h"
 #include "nls/text.h"
 #include "platform/command_line_args.h"
-#include "runtime/event_queue.h"
 
 namespace {
 
@@ -58,6 +57,10 @@ HarlApplication::HarlApplication() : QApplication(count, texts.data()) {
 
 GraphicsProvider& HarlApplication::graphics() {
     return static_cast<HarlApplication*>(instance())->m_graphics;
+}
+
+ev::Queue& HarlApplication::queue() {
+    return static_cast<HarlApplication*>(instance())->m_queue;
 }
 
 bool HarlApplication::notify(QObject* receiver, QEvent* event) {

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "ui/graphics_provider.h"
+#include "ui/queue_qt.h"
 
 namespace detail {
 // Qt refers to them as long as there is an application.
@@ -25,11 +26,13 @@ public:
     // Throws std::runtime_error when there is no screen.
     HarlApplication();
 
-    // Of the application that exists.
+    // These are of the application that exists.
     static GraphicsProvider& graphics();
+    static ev::Queue& queue();
 
     bool notify(QObject* receiver, QEvent* event) override;
 
 private:
     GraphicsProvider m_graphics;
+    ev::QueueQt m_queue;
 };

@@ -140,18 +140,13 @@ std::shared_ptr<ICredential> ProxyGUIQT::ask(Dialogs& dialogs, const host::Wait&
 std::shared_ptr<ICredential> ProxyGUIQT::askOnApplicationThread(const host::Wait& wait) {
     const host::Waiting waiting(wait);
     const auto isCancelled = std::make_shared<host::AbortFlag>(false);
-    std::future<Answer> answer;
-    {
-        const auto promise = std::make_shared<std::promise<Answer>>();
-        answer = promise->get_future();
-        QMetaObject::invokeMethod(
-            QCoreApplication::instance(),
-            [promise, isCancelled, dialogs = m_dialogs, waiting] {
-                const host::Wait rest{waiting.rest().limit, isCancelled.get()};
-                promise->set_value(host::Waiting(rest).over() ? nullptr : ask(*dialogs, rest));
-            },
-            Qt::QueuedConnection);
-    }
+    std::promise<Answer> promise;
+    std::future<Answer> answer = promise.get_future();
+    HarlApplication::queue().enqueue(
+        [promise = std::move(promise), isCancelled, dialogs = m_dialogs, waiting]() mutable {
+            const host::Wait rest{waiting.rest().limit, isCancelled.get()};
+            promise.set_value(host::Waiting(rest).over() ? nullptr : ask(*dialogs, rest));
+        });
     const host::ErrorCode over = host::waitUntil(
         waiting, [&](auto slice) { return answer.wait_for(slice) == std::future_status::ready; });
     *isCancelled = over == host::Error::Cancelled;

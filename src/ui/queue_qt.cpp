@@ -2,6 +2,8 @@
 
 #include <QCoreApplication>
 #include <QThread>
+#include <atomic>
+#include <cassert>
 #include <utility>
 
 #include "log/log.h"
@@ -11,10 +13,21 @@ namespace ev {
 namespace {
 
 // Qt destroys it with the queue when it comes too late.
-struct TaskEvent : QEvent {
-    explicit TaskEvent(Task task) : QEvent(QEvent::User), run(std::move(task)) {}
+class TaskEvent : public QEvent {
+public:
+    explicit TaskEvent(Task task) : QEvent(QEvent::User), m_task(std::move(task)) {
+        m_isComplete = true;
+    }
 
-    Task run;
+    Task& task() {
+        // Always true, but ThreadSanitizer doesn't see Qt's own locks between the two threads.
+        assert(m_isComplete);
+        return m_task;
+    }
+
+private:
+    Task m_task;
+    std::atomic<bool> m_isComplete = false;
 };
 
 }  // namespace
@@ -43,7 +56,7 @@ void QueueQt::arm() {
 }
 
 void QueueQt::customEvent(QEvent* event) {
-    runUntilExit("", static_cast<TaskEvent*>(event)->run);
+    runUntilExit("", static_cast<TaskEvent*>(event)->task());
 }
 
 void QueueQt::timerEvent(QTimerEvent*) {

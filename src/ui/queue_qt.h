@@ -7,11 +7,11 @@
 
 namespace ev {
 
-// The queue of a thread that runs a Qt event loop: that of the thread which makes it.
+// The queue of a thread that runs a Qt event loop: that of the thread which makes it. The
+// application has one:
 //
 //     HarlApplication application;
-//     ev::QueueQt queue;
-//     ev::Context context(queue);
+//     ev::Context context(application.queue());
 //     return application.exec();
 //
 // Events and timers also come while a dialog runs a loop of its own. An ExitException ends all

@@ -6,7 +6,6 @@
 #include "platform/singleton_app.h"
 #include "runtime/thread.h"
 #include "ui/application.h"
-#include "ui/queue_qt.h"
 #include "ui/tray/service_connection.h"
 #include "ui/tray/ui.h"
 
@@ -28,8 +27,7 @@ private:
 
     const std::string& m_endpoint;
     HarlApplication m_application;
-    ev::QueueQt m_queue;
-    ev::Context m_context{m_queue};
+    ev::Context m_context{m_application.queue()};
     Tray m_tray;
     std::unique_ptr<ServiceConnection> m_service;  // none: offline
     std::unique_ptr<UI> m_ui = std::make_unique<UIOffline>(m_tray);

@@ -11,7 +11,6 @@
 #include "host/testing.h"
 #include "log/config.h"
 #include "platform/environment.h"
-#include "ui/queue_qt.h"
 #include "ui/testing.h"
 
 using namespace std::chrono_literals;
@@ -47,8 +46,7 @@ protected:
 
     host::TestHost m_machine;
     TestApplication m_application;
-    ev::QueueQt m_queue;
-    ev::Context m_context{m_queue};
+    ev::Context m_context{m_application.queue()};
     TestHarlenClient m_agent;
     Tray m_tray;
 };
