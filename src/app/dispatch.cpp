@@ -130,7 +130,7 @@ int runMode(const CCmdLineArgs& arguments) {
         reencodeSettings();
         return 0;
     }
-    CConnectionFactory::main_hook(arguments, nullptr);
+    CConnectionFactory::main_hook(arguments, &dharl::proxyPrompt());
     findAppData(arguments);
     const std::string endpoint = endpointName();
     for (const Mode& mode : modes) {

@@ -4,6 +4,7 @@
 #include <string>
 
 #include "config/config_db.h"
+#include "net/proxy_gui.h"
 
 // What a process can be, by the option that it was started with; the exit code is returned.
 // `endpoint` names the pipe on which the service of this installation listens.
@@ -16,6 +17,9 @@ int runCallbackButton(const std::string& endpoint, const std::string& id);  // -
 // --ui, and in --full until the thread is asked to stop. Only the former has to be alone in its
 // session.
 int runUI(const std::string& endpoint, bool isAlone = true);
+
+// Asks the user, for a process that looks for proxies. Nothing is loaded before it has to.
+ProxyGUI& proxyPrompt();
 
 // --service NAME. Calls `agent` on the service's thread; NotAService when nobody started it as one.
 int runAsService(const std::string& name, const std::function<int()>& agent);

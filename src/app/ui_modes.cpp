@@ -34,4 +34,14 @@ int runCallbackButton(const std::string& endpoint, const std::string& id) {
     return userInterface().runCallbackButton(endpoint, id, launchSupportSession);
 }
 
+ProxyGUI& proxyPrompt() {
+    class Prompt : public ProxyGUI {
+        std::shared_ptr<ICredential> getCredentials(const host::Wait& wait) override {
+            return userInterface().askForProxyCredentials(wait);
+        }
+    };
+    static auto& prompt = *new Prompt;
+    return prompt;
+}
+
 }  // namespace dharl

@@ -1,7 +1,12 @@
 #pragma once
 
 #include <functional>
+#include <memory>
 #include <string>
+
+#include "host/wait.h"
+
+class ICredential;
 
 // What the program finds in harlen-ui.so. Windows and pictures take memory that the service, which
 // runs all day, shouldn't carry, so a process loads that library when it shows something.
@@ -13,6 +18,7 @@ struct UserInterface {
         const std::string& endpoint, const std::string& id,
         const std::function<void(const std::string& path, const std::string& startInfo)>&
             launchSession);
+    std::shared_ptr<ICredential> (*askForProxyCredentials)(const host::Wait& wait);
 };
 
 inline constexpr auto userInterfaceSymbol = "harlenUserInterface";

@@ -1,6 +1,7 @@
 #include "app/user_interface.h"
 
 #include "ui/callback/callback_button_ui.h"
+#include "ui/proxy_gui_qt.h"
 #include "ui/tray/runner.h"
 
 static int runTray(const std::string& endpoint, bool isAlone) {
@@ -9,4 +10,8 @@ static int runTray(const std::string& endpoint, bool isAlone) {
     return runner.run();
 }
 
-extern "C" const UserInterface harlenUserInterface = {runTray, runCallbackButtonUI};
+extern "C" const UserInterface harlenUserInterface = {
+    runTray,
+    runCallbackButtonUI,
+    [](const host::Wait& wait) { return ProxyGUIQT().getCredentials(wait); },
+};

@@ -66,6 +66,7 @@ QWidget* AboutDialog::makeBody() {
     auto* layout = new QGridLayout(body);
     layout->setSpacing(12);
     layout->setContentsMargins(20, 20, 20, 20);
+    layout->setColumnStretch(1, 1);
     layout->setColumnMinimumWidth(1, 360);
 
     const auto addLine = [layout](QLabel* caption, QLabel* value) {
