@@ -9,6 +9,7 @@
 #include "host/files.h"
 #include "host/root.h"
 #include "log/testing.h"
+#include "security/testing.h"
 #include "text/strings.h"
 
 using netactions::ADConnectionType;
@@ -43,6 +44,20 @@ TEST_F(CredentialActionsTest, setsAPasswordAndEndsALockOut) {
     EXPECT_FALSE(host::account(".", "svc")->flags & host::LockedOut);
     EXPECT_TRUE(m_log.contains("Password Rotation svc AdsOpenObject WinNT://localhost/svc,user"));
     EXPECT_FALSE(m_log.contains("new secret"));
+}
+
+TEST_F(CredentialActionsTest, leavesNoCopyOfThePassword) {
+    const security::Password secret{40};
+    {
+        security::WipedVector<char16_t> text;
+        for (size_t i = 0; i < secret.length; ++i)
+            text.push_back(secret[i]);
+        CredentialActions("", ADConnectionType::LocalMachine)
+            .rotateCredentialPassword(
+                Username::Unknown, "svc",
+                SecureBuffer::fromBytes(text.data(), text.size() * sizeof(char16_t)));
+    }
+    EXPECT_FALSE(security::isInMemory(secret));
 }
 
 TEST_F(CredentialActionsTest, countsAsDoneWhenOnlyTheLockOutStays) {

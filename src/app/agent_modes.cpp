@@ -7,10 +7,10 @@
 
 #include "app/instance.h"
 #include "app/launch.h"
+#include "app/log_set_up.h"
 #include "app/modes.h"
 #include "log/config.h"
 #include "log/log.h"
-#include "platform/environment.h"
 #include "runtime/thread.h"
 #include "runtime/thread_barrier.h"
 #include "service/service_win32.h"
@@ -18,10 +18,6 @@
 using namespace std::chrono_literals;
 
 namespace {
-
-void tagProcess(std::string tag) {
-    tavloSetProcessTag(CEnvironment::IsElevated() ? tag + ":E" : tag);
-}
 
 class CService : public AServiceWin32 {
 public:
@@ -94,7 +90,7 @@ int dharl::runAll(const std::string& endpoint, AConfigDB& settings, AConfigDB& p
         userInterface.requestStop();
     });
     if (isReady.arrive({5min}))
-        runUI(endpoint);
+        runUI(endpoint, false);
     else if (!userInterface.isStopRequested())
         throw std::runtime_error("service thread failed to start within timeout");
     agentThread.requestStop();

@@ -3,11 +3,13 @@
 #include <gmock/gmock.h>
 
 #include <csignal>
+#include <future>
 
 #include "agent/common/settings.h"
 #include "agent/update/testing.h"
 #include "app/testing.h"
 #include "crypto/hash.h"
+#include "host/user.h"
 #include "peers/appliance.h"
 #include "runtime/clocks.h"
 #include "service/service_win32.h"
@@ -96,6 +98,23 @@ TEST_F(Agent, stopsInTimeWhateverItWaitsFor) {
     expectEnd(7s);
 }
 
+TEST_F(Agent, showsItselfInTheSessionsOfUsers) {
+    m_machine.set(
+        {{"sessions",
+          {{{"id", 2},
+            {"user", host::currentUser().name},
+            {"environment",
+             {{"QT_QPA_PLATFORM", "offscreen"}, {"ASAN_OPTIONS", "detect_odr_violation=0"}}}}}}});
+    ASSERT_TRUE(m_service.Start());
+    m_appliance.wait("thinHarlenStatsUpdate");
+    m_appliance.tell({"send thinHarlenUnharl reason=retired"});
+    const auto over = host::waitUntil({{1min}}, [this](auto) {
+        std::this_thread::sleep_for(100ms);
+        return log().find("received farewell from service") != std::string::npos;
+    });
+    EXPECT_EQ(over, host::Error::None);
+}
+
 TEST_F(Agent, startsSessionsFromLinksIfTheSiteAllowsIt) {
     const TestInstallers installers(m_machine);
     const std::string client = installers.make("client.run"), startInfo(30, 'i');
@@ -166,6 +185,18 @@ TEST_F(Agent, isRemovedWhenTheApplianceWantsThat) {
     m_appliance.tell({"send thinHarlenUnharl reason=retired"});
     EXPECT_EQ(read("removed"), "\n");
     EXPECT_THAT(log(), HasSubstr("uninstalling -- "));
+}
+
+TEST_F(Agent, runsBesideItsUserInterface) {
+    setenv("QT_QPA_PLATFORM", "offscreen", 1);
+    // The library of the user interface has what the program has, too, but uses the program's.
+    setenv("ASAN_OPTIONS", "detect_odr_violation=0", 1);
+    auto run = std::async(std::launch::async, [this] { return this->run({"--full"}); });
+    m_appliance.wait("thinHarlenStatsUpdate");
+    m_appliance.tell({"send thinHarlenUnharl reason=retired"});
+    const auto end = run.get();
+    EXPECT_EQ(end.exitCode, 26) << end.text;
+    EXPECT_EQ(read("removed"), "ALLUSERS=\n");
 }
 
 }  // namespace

@@ -100,3 +100,7 @@ std::string logFileBeside(std::string_view suffix, tavlo::Level level) {
     const std::string extension = CPath(logs[0]).getExtension(true);
     return logs[0].substr(0, logs[0].size() - extension.size()) + std::string(suffix) + extension;
 }
+
+void tagProcess(const std::string& tag) {
+    tavloSetProcessTag(CEnvironment::IsElevated() ? tag + ":E" : tag);
+}

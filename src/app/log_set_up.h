@@ -17,3 +17,6 @@ void logStart(const CCmdLineArgs& arguments);
 // Where a program that the agent starts may write its own log: "agent-msi.log" beside "agent.log".
 // Empty when the agent logs to no file or nothing of that level.
 std::string logFileBeside(std::string_view suffix, tavlo::Level level);
+
+// What the lines of this process are marked with, and ":E" when it has all rights.
+void tagProcess(const std::string& tag);

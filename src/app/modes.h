@@ -12,8 +12,11 @@ namespace dharl {
 
 void indicateFarewell(const std::string& endpoint);                              // --farewell
 void launchSessionFromURL(const std::string& endpoint, const std::string& url);  // --launch-session
-int runUI(const std::string& endpoint);  // --ui, and in --full until the thread is asked to stop
 int runCallbackButton(const std::string& endpoint, const std::string& id);  // --callback-button
+
+// --ui, and in --full until the thread is asked to stop. Only the former has to be alone in its
+// session.
+int runUI(const std::string& endpoint, bool isAlone = true);
 
 // Asks the user, for a process that looks for proxies. Nothing is loaded before it has to.
 ProxyGUI& proxyPrompt();

@@ -26,6 +26,7 @@ protected:
         std::filesystem::create_directories(path(folder));
         install(program, "harlen-client");
         install(built("harlen-installer"), "harlen-installer");
+        install(built("harlen-ui.so"), "harlen-ui.so");
         m_settings.setValue("appdata", path("data"));
         m_settings.setValue("msi_product_code", "{A-B}");
         write("products.json", R"({"{A-B}": {"remove": [")" + path("remove") + R"("]}})");

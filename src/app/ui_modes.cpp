@@ -4,6 +4,7 @@
 #include <string>
 
 #include "app/launch.h"
+#include "app/log_set_up.h"
 #include "app/modes.h"
 #include "app/user_interface.h"
 #include "platform/folders.h"
@@ -23,8 +24,10 @@ const UserInterface& userInterface() {
 
 }  // namespace
 
-int runUI(const std::string& endpoint) {
-    return userInterface().runTray(endpoint);
+int runUI(const std::string& endpoint, bool isAlone) {
+    if (isAlone)
+        tagProcess("HUI");
+    return userInterface().runTray(endpoint, isAlone);
 }
 
 int runCallbackButton(const std::string& endpoint, const std::string& id) {

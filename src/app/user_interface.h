@@ -13,7 +13,7 @@ class ICredential;
 //
 // The library shares the program's own code and state: its symbols are looked up there first.
 struct UserInterface {
-    int (*runTray)(const std::string& endpoint);
+    int (*runTray)(const std::string& endpoint, bool isAlone);
     int (*runCallbackButton)(
         const std::string& endpoint, const std::string& id,
         const std::function<void(const std::string& path, const std::string& startInfo)>&

@@ -22,9 +22,9 @@ namespace {
 constexpr auto section = "nls";
 constexpr auto listKey = "locale_list";
 constexpr auto listBuildKey = "locale_list_fetch_build_date";  // the agent's build that fetched it
-const std::string attemptKey = "last_downloaded_rdf_fetch_timestamp_";
-const std::string timestampKey = "RDF_timestamp_";
-const std::string filenameKey = "last_downloaded_rdf_filename_";
+constexpr char attemptKey[] = "last_downloaded_rdf_fetch_timestamp_";
+constexpr char timestampKey[] = "RDF_timestamp_";
+constexpr char filenameKey[] = "last_downloaded_rdf_filename_";
 
 constexpr auto fallback = "en-us";
 constexpr auto success = "0 Successful";

@@ -4,8 +4,15 @@
 #include "ui/proxy_gui_qt.h"
 #include "ui/tray/runner.h"
 
-extern "C" const UserInterface harlenUserInterface = {
-    [](const std::string& endpoint) { return UIRunner(endpoint).run(); },
-    runCallbackButtonUI,
-    [](const host::Wait& wait) { return ProxyGUIQT().getCredentials(wait); },
-};
+static int runTray(const std::string& endpoint, bool isAlone) {
+    UIRunner runner(endpoint);
+    runner.useSingleInstanceLock = isAlone;
+    return runner.run();
+}
+
+static std::shared_ptr<ICredential> askForProxyCredentials(const host::Wait& wait) {
+    return ProxyGUIQT().getCredentials(wait);
+}
+
+extern "C" const UserInterface harlenUserInterface = {runTray, runCallbackButtonUI,
+                                                      askForProxyCredentials};
