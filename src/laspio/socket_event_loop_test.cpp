@@ -241,6 +241,7 @@ TEST_F(SocketEventLoop, closesASilentConnection) {
     Handler& handler = add(silent, echo, 60'000);
     handler.m_onEnd = [&] { hasEnded = handler.m_timeouts == 1; };
     start();
+    settle();  // their times have begun
     for (int i = 0; i < 2; ++i) {
         peers::send(talking, "x");
         EXPECT_EQ(receive(talking, 1), "x");
