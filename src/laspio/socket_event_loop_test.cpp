@@ -248,6 +248,7 @@ TEST_F(SocketEventLoop, closesASilentConnection) {
         EXPECT_EQ(connectionCount(), 2u);
         host::shiftClocks(40s, 40s);
     }
+    settle();  // the loop may have looked at the clock before
     EXPECT_EQ(peers::readAll(silent), "");
     waitForConnectionCount(1);
     EXPECT_TRUE(hasEnded);
