@@ -3,29 +3,25 @@
 #include "config/site_settings.h"
 #include "text/escaped_text.h"
 
-namespace {
-
-CConnectionFactory::Hosts siteHosts() {
+CConnectionFactory::Hosts getSiteHosts() {
     return escapedTextToVector(getSiteSetting("HOSTS"), '/');
 }
 
-}  // namespace
-
 std::unique_ptr<CTCPSocket> CFennorConnectionFactory::connectApp(
     const std::string& protocol, const ConnectionSettings& settings) {
-    return connectApp(siteHosts(), protocol, settings);
+    return connectApp(getSiteHosts(), protocol, settings);
 }
 
 std::unique_ptr<CTCPSocket> CFennorConnectionFactory::connectHTTP(bool useTLS, int timeoutSeconds) {
-    return connectHTTP(siteHosts(), useTLS, timeoutSeconds);
+    return connectHTTP(getSiteHosts(), useTLS, timeoutSeconds);
 }
 
 bool CFennorConnectionFactory::detectProxy(int timeoutSeconds, bool inConsoleUser) {
-    return proxyDetect(siteHosts(), timeoutSeconds, inConsoleUser);
+    return proxyDetect(getSiteHosts(), timeoutSeconds, inConsoleUser);
 }
 
 std::optional<ManualProxyInfo> CFennorConnectionFactory::getLastGoodProxy() {
-    for (const std::string& host : siteHosts()) {
+    for (const std::string& host : getSiteHosts()) {
         const auto destination = net::parseHostPortPair(host);
         if (!destination)
             continue;

@@ -2,6 +2,9 @@
 
 #include "net/connection_factory.h"
 
+// The appliances of the site settings, as "host:port".
+CConnectionFactory::Hosts getSiteHosts();
+
 // The agent's own way to the appliance: without a list of hosts it takes those of the site
 // settings.
 class CFennorConnectionFactory : public CConnectionFactory {

@@ -19,8 +19,6 @@ public:
     // cluster.
     virtual std::vector<std::string> getClusterNodesAddresses() const = 0;
 
-    // Whether the last connection got as far as the login.
-    virtual bool wasConnected() const = 0;
     // Whether the appliance has too many agents, so that this one should go to another.
     virtual bool isConnectionThresholdExceeded() const = 0;
 

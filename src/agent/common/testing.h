@@ -48,14 +48,12 @@ public:
 
     // How it answers. Set them before other threads ask.
     std::vector<std::string> clusterNodes;
-    bool hasConnected = false;
     bool isThresholdExceeded = false;
     bool isADrone = false;
 
     HarlenClientProcessInterface& processInterface() override { return *this; }
     HarlenClientSettings& settings() override { return m_settings; }
     std::vector<std::string> getClusterNodesAddresses() const override { return clusterNodes; }
-    bool wasConnected() const override { return hasConnected; }
     bool isConnectionThresholdExceeded() const override { return isThresholdExceeded; }
 
     CFennorConnectionFactory& connectionFactory() override { return m_factory; }

@@ -267,10 +267,7 @@ void HarlenClientLogic::onConnectionStatusChanged(HarlenClientState state) {
     TRACE(HARLEN_CLIENT, DBG1, "harlen::HarlenClientLogic::onConnectionStatusChanged");
     m_state = state;
     LOG(HARLEN_CLIENT, DBG1) << "Harlen client connection status -- " << toString(state);
-    if (state == HarlenClientState::Connecting) {
-        m_wasConnected = false;
-    } else if (state == HarlenClientState::Connected) {
-        m_wasConnected = true;
+    if (state == HarlenClientState::Connected) {
         m_stats.startAnew();
         if (m_settings.unharlOnAuthFailure())
             m_settings.setUnharlOnAuthFailure(false);

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <atomic>
 #include <cstdint>
 #include <memory>
 #include <optional>
@@ -52,7 +51,6 @@ public:
     std::vector<std::string> getClusterNodesAddresses() const override {
         return m_cluster.addresses();
     }
-    bool wasConnected() const override { return m_wasConnected; }
     bool isConnectionThresholdExceeded() const override { return m_cluster.isThresholdExceeded(); }
 
 private:
@@ -95,7 +93,6 @@ private:
 
     bool m_isEnabled = true;
     HarlenClientState m_state = HarlenClientState::Disconnected;
-    std::atomic<bool> m_wasConnected = false;
     std::optional<bool> m_checkIn;  // while there is one: whether it has connected
     bool m_hasSystemId = false;
     bool m_isInformingServer = false;  // that the agent is to be removed

@@ -4,9 +4,7 @@
 #include <stop_token>
 
 #include "agent/session/client_handler.h"
-#include "config/site_settings.h"
 #include "laspio/connection.h"
-#include "text/escaped_text.h"
 
 using namespace std::chrono_literals;
 
@@ -106,7 +104,7 @@ bool HarlenClientProtocolThread::waitForRequest() {
 
 std::vector<std::string> HarlenClientProtocolThread::applianceHosts() const {
     std::vector<std::string> hosts = m_logic.getClusterNodesAddresses();
-    std::ranges::copy(escapedTextToVector(getSiteSetting("HOSTS"), '/'), std::back_inserter(hosts));
+    std::ranges::copy(getSiteHosts(), std::back_inserter(hosts));
     std::erase(hosts, "");
     return hosts;
 }
