@@ -13,6 +13,7 @@
 #include <system_error>
 #include <thread>
 
+#include "host/memory.h"
 #include "host/root.h"
 #include "host/service/console_watch.h"
 #include "host/service/supervisor.h"
@@ -78,8 +79,9 @@ int supervise() {
             supervisor.consoleConnected(console.next());
     }).detach();
 
-    int signal;
-    sigwait(&ends, &signal);
+    constexpr timespec aMinute = {.tv_sec = 60, .tv_nsec = 0};
+    while (sigtimedwait(&ends, nullptr, &aMinute) < 0)
+        releaseMemory();
     supervisor.stopAll();
     _exit(0);  // the threads go on until then
 }
