@@ -97,6 +97,7 @@ TEST_F(Agent, keepsItsKeyWhateverEndsIt) {
 
     EXPECT_EQ(host::controlService("agent", host::ServiceControl::Stop), 0u);
     expectEnd(7s);
+    EXPECT_EQ(m_stored.getValue("state"), "disconnected");
     ASSERT_TRUE(m_service.Start());
     EXPECT_EQ(key(), "KEY");
 
