@@ -144,10 +144,10 @@ TEST_F(Languages, areSpokenAsTheirPacksSay) {
     EXPECT_EQ(fileOf("de-de"), packSaying("Hallo"));
 
     offerPack("de-de", "T2", packSaying("Servus"));
-    host::shiftClocks(179s, 179s);
+    host::shiftClocks(2min, 2min);
     EXPECT_EQ(m_nls.fetchRDF("de-de", "", false), "de-de");  // too soon to ask again
     EXPECT_EQ(fileOf("de-de"), packSaying("Hallo"));
-    host::shiftClocks(2s, 2s);
+    host::shiftClocks(1min, 1min);
     ASSERT_TRUE(m_nls.loadGlobalRDF("de-de", "", false));
     EXPECT_EQ(TR("Hello"), "Servus");
 }
