@@ -286,7 +286,8 @@ bool CBMainWindow::startSession(std::future<SubmitResult> submitted) {
         }
         if (!result.wqcInstallerPath->empty()) {
             LOG(HARLEN_CLIENT, INFO) << "launching WQC ourself";
-            m_launchSession(*result.wqcInstallerPath, *result.supportSessionStartInfo);
+            if (!m_launchSession(*result.wqcInstallerPath, *result.supportSessionStartInfo))
+                throw std::runtime_error("the session client didn't start");
         }
     } catch (const std::exception& error) {
         LOG(HARLEN_CLIENT, ERROR) << "exception requesting a session -- " << error.what();
