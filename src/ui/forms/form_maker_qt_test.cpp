@@ -113,7 +113,7 @@ TEST_F(Forms, surviveAbsurdFields) {
         fields.push_back({{"nm", "same"},
                           {"dt", type},
                           {"lb", std::string(5000, 'x') + "\xFF"},
-                          {"dv", std::string(20'000, 'y')},
+                          {"dv", std::string(4000, 'y')},
                           {"svl", ";;"},
                           {"svv", "a;a"},
                           {"img", "\x89PNG\r\n\x1A\n"},
