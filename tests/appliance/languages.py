@@ -22,4 +22,5 @@ def _pack(words):
 LIST = b"0 Successful\n" + write_pairs({
     b"0": write_pairs({b"locale_code": b"en-us", b"native_locale_name": b"English (US)",
                        b"preferred": b"1"})})
-PACK = b"0 Successful\nen-us\n1\n" + _pack({"COMPANY": "Example", "PRODUCT": "Remote Support"})
+PACK = b"0 Successful\nen-us\n1\n" + _pack({
+    "COMPANY": "Example", "PRODUCT": "Remote Support", "CALLBACK_BUTTON": "Help Button"})
