@@ -94,8 +94,9 @@ CBMainWindow::CBMainWindow(ev::ContextInterface& context,
     connect(m_back, &QPushButton::clicked, this, [this] { showPage(m_methods); });
     connect(m_next, &QPushButton::clicked, this, &CBMainWindow::goOn);
 
-    QRect place(QPoint(), windowSize);
-    place.moveCenter(screen()->availableGeometry().center());
+    const QRect area = screen()->availableGeometry();
+    QRect place(QPoint(), windowSize.boundedTo(area.size() * 0.9));  // the frame needs room, too
+    place.moveCenter(area.center());
     setGeometry(place);
     m_pages->addWidget(m_loading);
     m_pages->addWidget(m_submitting);
