@@ -140,6 +140,7 @@ void CBMainWindow::goOn() {
 }
 
 void CBMainWindow::fetchBehavior() {
+    TRACE(HARLEN_CLIENT, DBG1, "CBMainWindow::init");
     m_call = std::make_unique<ev::Async<Behavior>>(
         m_context,
         [button = m_button, options = m_options] {
@@ -167,7 +168,7 @@ void CBMainWindow::onBehavior(std::future<Behavior> behavior) {
 }
 
 void CBMainWindow::useBehavior(const Behavior& behavior) {
-    TRACE(HARLEN_CLIENT, DBG1, "CBMainWindow::useBehavior");
+    TRACE(HARLEN_CLIENT, DBG1, "CBMainWindow::initFinalize");
     setWindowTitle(translated("#CALLBACK_BUTTON - %1$s", *behavior.shortTitle));
     m_title->setText(QString::fromStdString(*behavior.title));
     m_title->setVisible(!behavior.title->empty());
