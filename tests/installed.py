@@ -12,6 +12,7 @@ import sys
 import tempfile
 import time
 from contextlib import contextmanager, suppress
+from hashlib import sha256
 from pathlib import Path
 from queue import Empty, Queue
 from threading import Thread
@@ -70,18 +71,25 @@ def running(*command, **options):
 
 class Appliance:
     def __init__(self, process, report):
-        self._process = process
+        self.process = process
         self._report = report
         self._events = Queue()
         Thread(target=self._read, daemon=True).start()
 
     def _read(self):
-        for line in self._process.stdout:
+        for line in self.process.stdout:
             self._events.put(json.loads(line))
 
     def do(self, *actions, on=None):
-        command = {"do": actions} | ({"on": on} if on else {})
-        print(json.dumps(command), file=self._process.stdin, flush=True)
+        self.tell({"do": actions} | ({"on": on} if on else {}))
+
+    def tell(self, command):
+        print(json.dumps(command), file=self.process.stdin, flush=True)
+
+    def news(self):
+        """What has happened since the last look."""
+        while not self._events.empty():
+            yield self._events.get()
 
     def wait(self, name):
         """Tells what happens until this does."""
@@ -138,6 +146,16 @@ class Machine:
     def sign(self, program):
         run(SOURCE / "tools/vorla-sign", "installer", self._keys / "publisher.key",
             self._keys / "publisher.pem", program)
+
+    def offer_session(self, appliance, script):
+        """The appliance gives the agent this program to enter sessions with."""
+        program = self.write("client.run", script)
+        self.sign(program)
+        content = program.read_bytes()
+        answer = self.folder / "answer"
+        answer.write_bytes(f"0 Successful\nclient.run\n{sha256(content).hexdigest()}\n".encode()
+                           + content)
+        appliance.do({"answer": 200, "file": str(answer)}, on="/get_wqc")
 
     def supervisor(self):
         return running(self.agent / "harlen-services", env=self._environment,
