@@ -87,12 +87,7 @@ def main(build):
     for number in INTERRUPTIONS:
         signal.signal(number, interrupt)
     with installed(build, report=say) as (machine, appliance):
-        try:
-            show(machine, appliance)
-        except Failure:
-            print("\nThe agent's log ends so:", *machine.log.read_text().splitlines()[-30:],
-                  sep="\n", file=sys.stderr)
-            raise
+        show(machine, appliance)
     print("\nAll of it worked.")
 
 

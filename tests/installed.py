@@ -59,6 +59,7 @@ def running(*command, **options):
         yield process
     finally:
         process.terminate()
+        process.send_signal(signal.SIGCONT)  # in case it has been halted
         try:
             process.wait(PATIENCE)
         except subprocess.TimeoutExpired:
@@ -178,4 +179,10 @@ def installed(build, report=lambda text: None):
         machine.belong_to(listening["port"], listening["authority"])
         machine.run("harlen-services", "install", SERVICE, machine.agent / "harlen-client",
                     "--service", SERVICE)
-        yield machine, appliance
+        try:
+            yield machine, appliance
+        except Failure:
+            print("\nThe agent's log ends so:",
+                  *machine.log.read_text(errors="replace").splitlines()[-30:],
+                  sep="\n", file=sys.stderr)
+            raise

@@ -2,10 +2,10 @@
 
     python3 tests/storm.py BUILD [SECONDS] [SEED]
 
-While the agent is at work its appliance refuses, stalls, cuts and floods, and the service is stopped
-and killed. The last third leaves the process alive, so that it can't lose by a new start what it has
-piled up. After each part the agent has to be of use again, with the settings that the appliance gave
-it, and to need no more than before. The same seed brings the same faults.
+While the agent is at work its appliance refuses, stalls, cuts and floods, and the service is
+stopped and killed. The last third spares the process, so that no new start hides what it piles up.
+After each part the agent has to be of use again, with the settings that the appliance gave it last,
+and to need no more than before. The same seed brings the same faults.
 """
 
 import json
@@ -25,7 +25,7 @@ from frames import Frame
 from messages import MESSAGES
 
 GROWTH = 2048  # KiB of memory that may come by chance
-# What the agent obeys even with nonsense in it: it would leave, forget its key, or take no more jobs.
+# What the agent obeys even with nonsense in it: it would leave, lose its key, or take no more jobs.
 OBEYED = "thinHarlenUnharl", "thinHarlenAuthenticateSuccess", "thinVersioningBeginUpgrade"
 
 
@@ -37,8 +37,8 @@ class Storm:
         self.dice = dice
         self.line = None  # the connection on which the agent has logged in
         self.fooled = None  # the one on which it has heard nonsense, and may say it back
-        self.system = None
-        self.keys = [""]  # that the appliance has given the agent
+        self.key = self.system = None  # with which it has done so
+        self.keys = []  # that it could have from the appliance
         self.jobs = 0
         appliance.do({"rotate": {"1": {"username": "alice", "password": "new"}}},
                      on="thinEphemeralCertificateGot")
@@ -55,12 +55,13 @@ class Storm:
             self.configuration(), on="thinHarlenAuthenticate")
 
     def configuration(self):
+        self.days = self.dice.randrange(100, 200)
         return {"send": "thinHarlenConfigUpdate", "configuration": {
             "connectionType": 1, "serverPingFrequency": 60,
             "statsUpdateAttributes": ["computerName", "CPU", "disk", "networkInterfaces"],
             "activeHarlenClientCount": 1, "totalHarlenClientCount": 1, "minimumReconnectDelay": 1,
             "serverConnectionsPerSecond": 1000000, "droneRespawnInterval": 1440,
-            "proxyDetectInterval": 1440, "maximumOfflineDays": self.dice.randrange(100, 200)}}
+            "proxyDetectInterval": 1440, "maximumOfflineDays": self.days}}
 
     def ask(self, *actions):
         if self.line:
@@ -75,7 +76,7 @@ class Storm:
                 {"send": "thinHarlenStartSession", "key": "key", "quietMode": 1,
                  "startInformation": "a session that ends as soon as it has begun"},
                 {"send": "thinAccountDiscovery", "jobId": "1"},
-                {"send": "thinEphemeralCertificateGet", 
+                {"send": "thinEphemeralCertificateGet",
                  "requestId": f"{self.dice.getrandbits(128):032x}"}]
 
     # The faults. While one lasts it yields for how long at most, and the service may fall.
@@ -98,7 +99,7 @@ class Storm:
             ("upgrade", ["answer 101"], [
                 "answer 404", "answer 503", "cut", "close", "raw 485454502f312e3120", "stall"])))
         self.appliance.do(self.dice.choice(faults), on=event)
-        self.appliance.do("cut")
+        self.appliance.do(self.dice.choice(("cut", "close")))
         yield 8
         self.appliance.do(*usual, on=event)
         self.appliance.do("cut")
@@ -107,10 +108,6 @@ class Storm:
         self.appliance.do("stall")
         yield 8
         self.appliance.do("resume")
-
-    def hang_up(self):
-        self.appliance.do(self.dice.choice(("cut", "close")))
-        yield 1
 
     def flood(self):
         self.ask(self.dice.choice(self.errands()), f"repeat {self.dice.randrange(300)}")
@@ -137,7 +134,7 @@ class Storm:
         self.machine.run("harlen-services", "stop", SERVICE)
         self.machine.run("harlen-services", "start", SERVICE)
 
-    APPLIANCE = refuse, freeze, misbehave, stall, hang_up, flood, talk_nonsense
+    APPLIANCE = refuse, freeze, misbehave, stall, flood, talk_nonsense
     MACHINE = kill, kill, restart
 
     def rage(self, seconds, others=()):
@@ -168,10 +165,11 @@ class Storm:
             if event["event"] == "closed" and event["connection"] == self.line:
                 self.line = None
             if event["event"] == "thinHarlenAuthenticate":
-                self.line = event["connection"]
-                self.system = self.system or event["systemId"]
-                if event["key"] not in self.keys or event["systemId"] != self.system:
+                if self.system and (event["key"] not in self.keys
+                                    or event["systemId"] != self.system):
                     raise Failure(f"the agent logs in as another: {event}")
+                self.line, self.key, self.system = (
+                    event[name] for name in ("connection", "key", "systemId"))
         return {event["event"] for event in events}
 
     def await_login(self):
@@ -199,10 +197,15 @@ class Storm:
         wait_for("an answer", is_done)
 
     def check_settings(self):
-        """The files are whole, and a new process has the last key."""
-        self.restart()
-        self.line = None
-        self.await_login()
+        """The files are whole, and have what came last."""
+        for _ in range(2):
+            self.restart()
+            self.be_of_use()
+        if self.key != self.keys[-1]:
+            raise Failure("the agent has forgotten its last key")
+        settings = self.machine.agent / "data/secure/settings.ini"
+        wait_for("the last configuration",
+                 lambda: f"\nmax_offline_days={self.days}\n" in settings.read_text())
         for path in self.machine.folder.rglob("*.ini"):
             ConfigParser(interpolation=None).read(path)
         for path in self.machine.folder.glob("*.json"):
@@ -214,34 +217,45 @@ class Storm:
                 raise Failure(line)
 
     def needs(self):
-        """Memory in KiB and descriptors, of the supervisor and the service."""
+        """The memory in KiB, descriptors and files of the supervisor and the service."""
         for _ in range(3):
             self.be_of_use()
         time.sleep(5)
-        needs = []
-        for process in self.supervisor.pid, self.service():
-            rollup = Path(f"/proc/{process}/smaps_rollup").read_text()
-            needs += [int(re.search(r"\nPss_Anon: +(\d+)", rollup)[1]),
-                      len(os.listdir(f"/proc/{process}/fd"))]
+        # Jobs have output, and when the service ends before them their folders stay until the
+        # machine starts again.
+        needs = {"files": sum("job-" not in str(path) for path in self.machine.folder.rglob("*"))}
+        for name, process in ("supervisor", self.supervisor.pid), ("service", self.service()):
+            folder = Path(f"/proc/{process}")
+            needs[f"descriptors of the {name}"] = len(os.listdir(folder / "fd"))
+            if "san.so" not in (folder / "maps").read_text():  # sanitizers keep what was freed
+                memory = re.search(r"Pss_Anon: +(\d+)", (folder / "smaps_rollup").read_text())
+                needs[f"memory of the {name}"] = int(memory[1])
         return needs
+
+    def check_needs(self, before):
+        """It may take a while until all is done that the appliance has flooded the agent with."""
+        def are_met():
+            needs = self.needs()
+            say(f"{needs}")
+            return all(need <= before[name] + (GROWTH if "memory" in name else 0)
+                       for name, need in needs.items())
+        wait_for("what the agent needed before", are_met)
 
 
 def main(build, seconds=300, seed=None):
     seed = randrange(10**6) if seed is None else int(seed)
-    say(f"seed {seed}")
+    say(f"The seed is {seed}.")
     with installed(build) as (machine, appliance), machine.supervisor() as supervisor:
         storm = Storm(machine, appliance, supervisor, Random(seed))
-        try:
-            say(f"{storm.needs()}")
-            storm.rage(float(seconds) * 2 / 3, Storm.MACHINE)
-            storm.check_settings()
-            say(f"{storm.needs()}")
-            storm.rage(float(seconds) / 3)
-            say(f"{storm.needs()}")
-            storm.check_settings()
-            storm.check_log()
-        finally:
-            os.system(f"cp {machine.log} /tmp/storm-{seed}.log; cd {machine.folder}; find . -type f > /tmp/storm-{seed}.files")
+        before = storm.needs()
+        say(f"{before}")
+        storm.rage(float(seconds) * 2 / 3, Storm.MACHINE)
+        storm.check_settings()
+        storm.check_needs(before)
+        storm.rage(float(seconds) / 3)
+        storm.check_needs(before)
+        storm.check_settings()
+        storm.check_log()
 
 
 if __name__ == "__main__":

@@ -96,21 +96,21 @@ async def run(options, folder):
     def report(event):
         print(json.dumps(event) if options.json else tell(event), flush=True)
 
-    door = asyncio.Lock()
-
     async def listen(port):
         return await asyncio.start_server(script.accept, "127.0.0.1", port, ssl=tls)
 
-    async def refuse(seconds):
+    async def listen_again():
         nonlocal server
-        async with door:
-            server.close()
-            await asyncio.sleep(seconds)
+        if not server.is_serving():
             server = await listen(port)
 
+    def refuse(seconds):
+        server.close()
+        loop.call_later(seconds, lambda: tasks.add(loop.create_task(listen_again())))
+
     loop = asyncio.get_running_loop()
-    tasks = set()
-    script = Script(report, lambda seconds: tasks.add(loop.create_task(refuse(seconds))))
+    tasks = set()  # the loop forgets them
+    script = Script(report, refuse)
     server = await listen(options.port)
     port = server.sockets[0].getsockname()[1]
     report({"event": "listening", "port": port, "authority": str(folder / "authority.pem")})
