@@ -4,8 +4,9 @@ target_compile_options(vorla-flags INTERFACE
   -Wall -Wextra -Wshadow -Wnon-virtual-dtor -Woverloaded-virtual -Wimplicit-fallthrough
   # GCC 12 sees overlaps and missing values inside std::string that aren't there.
   -Wno-restrict -Wno-maybe-uninitialized)
-# A program loads only the libraries that it uses.
-target_link_options(vorla-flags INTERFACE -Wl,--as-needed)
+# A program holds only what it uses, and loads only such libraries.
+target_compile_options(vorla-flags INTERFACE -ffunction-sections -fdata-sections)
+target_link_options(vorla-flags INTERFACE -Wl,--gc-sections -Wl,--as-needed)
 target_link_libraries(vorla-flags INTERFACE Threads::Threads)
 if(VORLA_SANITIZE)
   target_compile_options(vorla-flags INTERFACE

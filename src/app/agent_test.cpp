@@ -48,8 +48,23 @@ protected:
     }
 
     // The key with which it has logged in.
-    std::string key() { return m_appliance.wait("thinHarlenAuthenticate")["key"]; }
+    std::string key() {
+        const std::string key = m_appliance.wait("thinHarlenAuthenticate")["key"];
+        // Else the next process would wait for half a minute.
+        m_stored.deleteValue("reconnect_timestamp", "ActiveReconnect");
+        return key;
+    }
+    void waitUntilOnline() {
+        key();
+        EXPECT_EQ(run({"--verify-online"}).exitCode, 0);
+    }
     std::string log() const { return read("log"); }
+    void waitForLog(const std::string& text) const {
+        EXPECT_FALSE(host::waitUntil({{1min}}, [&](auto) {
+            std::this_thread::sleep_for(100ms);
+            return log().find(text) != std::string::npos;
+        })) << text;
+    }
     // None: it wasn't started again.
     std::vector<pid_t> processes() const { return host::childrenOf(m_supervisor); }
     void expectEnd(std::chrono::milliseconds within) const {
@@ -82,6 +97,7 @@ TEST_F(Agent, keepsItsKeyWhateverEndsIt) {
 
     EXPECT_EQ(host::controlService("agent", host::ServiceControl::Stop), 0u);
     expectEnd(7s);
+    EXPECT_EQ(m_stored.getValue("state"), "disconnected");
     ASSERT_TRUE(m_service.Start());
     EXPECT_EQ(key(), "KEY");
 
@@ -106,13 +122,10 @@ TEST_F(Agent, showsItselfInTheSessionsOfUsers) {
             {"environment",
              {{"QT_QPA_PLATFORM", "offscreen"}, {"ASAN_OPTIONS", "detect_odr_violation=0"}}}}}}});
     ASSERT_TRUE(m_service.Start());
-    m_appliance.wait("thinHarlenStatsUpdate");
+    waitUntilOnline();
+    waitForLog("connected to service");
     m_appliance.tell({"send thinHarlenUnharl reason=retired"});
-    const auto over = host::waitUntil({{1min}}, [this](auto) {
-        std::this_thread::sleep_for(100ms);
-        return log().find("received farewell from service") != std::string::npos;
-    });
-    EXPECT_EQ(over, host::Error::None);
+    waitForLog("received farewell from service");
 }
 
 TEST_F(Agent, startsSessionsFromLinksIfTheSiteAllowsIt) {
@@ -158,7 +171,7 @@ TEST_F(Agent, startsAgainWithItsUpgrade) {
     m_appliance.on("asksForBuild", {"answer 101", "line 25.1;r2;d2;|winNT-64=r2"});
     m_appliance.on("needsUpdate", {"install " + installers.make("setup.run"), "close"});
     ASSERT_TRUE(m_service.Start());
-    m_appliance.wait("thinHarlenStatsUpdate");
+    waitUntilOnline();
     const pid_t old = processes().at(0);
     m_appliance.tell(
         {"send thinVersioningBeginUpgrade "
@@ -172,7 +185,7 @@ TEST_F(Agent, startsAgainWithItsUpgrade) {
 TEST_F(Agent, endsWhenItsRemovalIsAnnounced) {
     m_appliance.on("thinHarlenUnharl", {"send thinHarlenUnharl reason=done"});
     ASSERT_TRUE(m_service.Start());
-    m_appliance.wait("thinHarlenStatsUpdate");
+    waitUntilOnline();
     EXPECT_EQ(run({"--farewell"}).exitCode, 0);
     m_appliance.wait("thinHarlenUnharl");
     expectEnd(10s);
@@ -181,7 +194,7 @@ TEST_F(Agent, endsWhenItsRemovalIsAnnounced) {
 
 TEST_F(Agent, isRemovedWhenTheApplianceWantsThat) {
     ASSERT_TRUE(m_service.Start());
-    m_appliance.wait("thinHarlenStatsUpdate");
+    waitUntilOnline();
     m_appliance.tell({"send thinHarlenUnharl reason=retired"});
     EXPECT_EQ(read("removed"), "\n");
     EXPECT_THAT(log(), HasSubstr("uninstalling -- "));
@@ -192,7 +205,8 @@ TEST_F(Agent, runsBesideItsUserInterface) {
     // The library of the user interface has what the program has, too, but uses the program's.
     setenv("ASAN_OPTIONS", "detect_odr_violation=0", 1);
     auto run = std::async(std::launch::async, [this] { return this->run({"--full"}); });
-    m_appliance.wait("thinHarlenStatsUpdate");
+    waitUntilOnline();
+    waitForLog("connected to service");
     m_appliance.tell({"send thinHarlenUnharl reason=retired"});
     const auto end = run.get();
     EXPECT_EQ(end.exitCode, 26) << end.text;
@@ -200,3 +214,24 @@ TEST_F(Agent, runsBesideItsUserInterface) {
 }
 
 }  // namespace
+
+// The cases mostly wait, so they do it at the same time, each in a process of its own.
+int main(int count, char** arguments) {
+    std::vector<std::string> command(arguments, arguments + count);
+    testing::InitGoogleTest(&count, arguments);
+    if (getenv("GTEST_TOTAL_SHARDS"))
+        return RUN_ALL_TESTS();
+
+    command[0] = *host::programOf(getpid());
+    const int cases = testing::UnitTest::GetInstance()->total_test_count();
+    setenv("GTEST_TOTAL_SHARDS", std::to_string(cases).c_str(), 1);
+    std::vector<pid_t> processes;
+    for (int i = 0; i < cases; ++i) {
+        setenv("GTEST_SHARD_INDEX", std::to_string(i).c_str(), 1);
+        processes.push_back(*host::start(command));
+    }
+    int failures = 0;
+    for (const pid_t process : processes)
+        failures += *host::waitFor(process, {}) != 0;
+    return failures;
+}

@@ -1,5 +1,6 @@
 #include "app/dispatch.h"
 
+#include <algorithm>
 #include <iostream>
 #include <stdexcept>
 
@@ -62,7 +63,7 @@ bool waitForConnectedState(const host::Wait& wait) {
     return !host::waitUntil(wait, [&](auto slice) {
         if (settings.state() == "connected")
             return true;
-        interruptibleSleep(slice);
+        interruptibleSleep(std::min<std::chrono::milliseconds>(slice, 1s));
         return false;
     });
 }

@@ -55,6 +55,16 @@ TEST_F(Program, doesWhatItsOptionsSay) {
         EXPECT_EQ(run(arguments).exitCode, code) << arguments[0];
 }
 
+TEST_F(Program, hearsWhenTheAgentIsOnline) {
+    m_site.install(path("agent"));
+    CINIFileConfigDB settings(path("data/secure/settings.ini"));
+    settings.setValue("state", "connecting");
+    const pid_t waiting = *host::start({path("agent/harlen-client"), "--verify-online"});
+    EXPECT_EQ(host::waitFor(waiting, {1s}).code(), host::Error::TimedOut);
+    settings.setValue("state", "connected");
+    EXPECT_EQ(*host::waitFor(waiting, {20s}), 0);
+}
+
 TEST_F(Program, rewritesSettingsOfOlderInstallers) {
     m_site.install(path("agent"));
     write("agent/settings.ini", "[General]\nappdata=" + path("d\xe4ten") + "\n");

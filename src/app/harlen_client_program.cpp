@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <openssl/crypto.h>
+#include <malloc.h>
 #include <unistd.h>
 
 #include <csignal>
@@ -26,6 +27,7 @@ void openMissingStandardStreams() {
 }  // namespace
 
 int main() {
+    mallopt(M_ARENA_MAX, 1);  // many threads that hardly allocate
     openMissingStandardStreams();
     signal(SIGPIPE, SIG_IGN);
     OPENSSL_init_crypto(OPENSSL_INIT_NO_ATEXIT, nullptr);

@@ -1,5 +1,6 @@
 #include "app/installer_steps.h"
 
+#include "agent/button/callback_button_deployer.h"
 #include "app/legacy_installation.h"
 #include "app/session_link.h"
 #include "host/shell/shortcuts.h"
@@ -57,10 +58,12 @@ void installer_system_cleanup() {
     TRACE(HARLEN_CLIENT, DBG1, "installer_system_cleanup");
     cleanup_url_associations(true);
     cleanup_tmp_data();
+    harlen::cleanup_callback_buttons();
 }
 
 void installer_user_cleanup() {
     TRACE(HARLEN_CLIENT, DBG1, "installer_user_cleanup");
     cleanup_url_associations(false);
     cleanup_tmp_data();
+    harlen::cleanup_callback_buttons();
 }

@@ -29,10 +29,15 @@ TEST_F(Installation, letsLinksStartSessions) {
     EXPECT_FALSE(fs::exists(path("data/tmp")));
 
     fs::create_directories(path("data/tmp/new"));
+    CINIFileConfigDB settings(path("data/secure/settings.ini"));
+    settings.setValue("deployment_id", "4711", "callback_button");
+    settings.setValue("profile_icon_file", "icon.png", "callback_button");
+    write("data/icon.png", "");
     EXPECT_EQ(run({"--installer-system-cleanup"}).exitCode, 0);
     EXPECT_FALSE(fs::exists(path(ofAll)));
     EXPECT_TRUE(fs::exists(path(ofUser)));
     EXPECT_TRUE(fs::is_empty(path("data/tmp")));
+    EXPECT_FALSE(fs::exists(path("data/icon.png"))) << "the callback button has gone, too";
     EXPECT_EQ(run({"--installer-user-cleanup"}).exitCode, 0);
     EXPECT_FALSE(fs::exists(path(ofUser)));
     unsetenv("XDG_DATA_HOME");

@@ -11,6 +11,7 @@
 #include "app/legacy_installation.h"
 #include "app/run.h"
 #include "app/session_link.h"
+#include "host/memory.h"
 #include "log/config.h"
 #include "platform/environment.h"
 #include "platform/folders.h"
@@ -71,6 +72,8 @@ Instance::Instance(const std::string& endpoint, AConfigDB& settings, AConfigDB& 
     connectSignals();
     listen(endpoint);
     m_agent.ready();
+    m_rest.eventFired.connect(&m_slots, host::releaseMemory);
+    m_rest.start();
 }
 
 // An agent that has no key yet speaks the language of its system.

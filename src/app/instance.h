@@ -68,7 +68,8 @@ private:
     HarlenClientProxiedServer m_shown{m_agent, m_server};
     harlen::remote::Offer m_offer{m_server};
     bool m_isFarewellSaid = false;  // somebody else removes the agent
-    signals::has_slots m_slots;     // last
+    ev::Timer m_rest{m_context, 60'000};
+    signals::has_slots m_slots;  // last
 };
 
 }  // namespace dharl

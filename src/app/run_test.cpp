@@ -40,9 +40,15 @@ int beAgent() {
         while (interruptibleSleep(10ms))
             host::shiftClocks(0s, 1s);
     });
-    const auto agent = [](auto&, auto&) { return endAgent(); };
+    const auto agent = [](auto&, auto&) {
+        AThread::current().requestStop();  // as --full ends its user interface
+        return endAgent();
+    };
+    const auto start = host::monotonicTime();
     try {
-        return run({.service = agent, .full = agent});
+        const int code = run({.service = agent, .full = agent});
+        const bool startsAgain = code >= 27 && !isRunningAsService();
+        return startsAgain && host::monotonicTime() - start < 10s ? 98 : code;
     } catch (const AServiceWin32::QuietRestartService&) {
         return 99;
     }

@@ -1,29 +1,43 @@
 #include "app/session_link.h"
 
 #include <algorithm>
+#include <stdexcept>
 
 #include "config/site_settings.h"
 #include "log/log.h"
 #include "socket/http_text.h"
+#include "text/strings.h"
 #include "text/uri.h"
 
 namespace {
 
 constexpr auto startInfoKey = "supportSessionStartInfo";
 
+bool isDefaultPort(const std::string& scheme, int port) {
+    return port == 0 || (scheme == "http" && port == 80) || (scheme == "https" && port == 443);
+}
+
 // Without what may be secret.
 std::string loggable(const net::uri& link) {
     std::string text = link.scheme + ":";
-    if (link.host)
-        text += "//" + *link.host + (link.port ? ":" + *link.port : "");
-    text += link.path;
+    if (link.host && !link.host->empty()) {
+        text += "//" + urlEncode(*link.host, "[:]");
+        const int port = stringToInt(link.port.value_or(""));
+        if (!isDefaultPort(link.scheme, port))
+            text += ":" + std::to_string(port);
+    }
+    text += urlEncode(link.path, "/@%;=");
     char separator = '?';
     for (const auto& [key, value] : link.queryPairs()) {
-        text +=
-            separator + urlEncode(key) + "=" + (key == startInfoKey ? "hidden" : urlEncode(value));
+        if (key.empty())
+            throw std::runtime_error("query string key was empty");
+        text += separator + urlEncode(key, "/?") + "=" +
+                (key == startInfoKey ? "hidden" : urlEncode(value, "/?"));
         separator = '&';
     }
-    return text + (link.fragment ? "#" + *link.fragment : "");
+    if (link.fragment && !link.fragment->empty())
+        text += "#" + urlEncode(*link.fragment, "/@&;=%");
+    return text;
 }
 
 }  // namespace

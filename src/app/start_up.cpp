@@ -83,6 +83,7 @@ void loadSite() {
 // The user's processes speak the language that was installed with them, others until they have
 // fetched their own.
 void preloadLanguage() {
+    LOG(NONE, DBG1) << "Enabling NLS";
     const CPath pack = CEnvironment::GetBaseDir() / "preload-en-us.rdf";
     if (!pack.exists()) {
         LOG(NLS, NOTICE) << pack.path() << " does not exist";
@@ -109,7 +110,9 @@ void startUp(const CCmdLineArgs& arguments) {
     logStart(arguments);
     AServiceWin32::init(arguments);
     preloadLanguage();
+    LOG(NONE, DBG1) << "Enabling crashdumps";
     initializeCrashDumps(arguments);
+    LOG(NONE, INFO) << "Executing main hook";
     generalExecMain();
     if (arguments.find("--test-crash") >= 0)
         CrashNow("asked to");

@@ -64,7 +64,7 @@ TEST_F(RegistryConfigTest, expandsReferences) {
     db.setValue("path", text, "", AConfigDB::ExpandableText);
     EXPECT_EQ(db.getValue("path"), "100% home/%CONFIG_TEST_NONE%home%");
     // Another user could make us send him what the environment holds.
-    CRegistryConfigDB users(Hive::Users, host::userId(host::currentUser().uid) + "\\" + path);
+    CRegistryConfigDB users(Hive::Users, host::userId(host::currentUid()) + "\\" + path);
     EXPECT_EQ(users.getValue("path"), text);
     db.setValue("path", text);
     EXPECT_EQ(db.getValue("path"), text);

@@ -80,7 +80,7 @@ ErrorCode writeAll(int file, std::string_view content) {
 
 // Gives a new file the mode and the owner of the one that it replaces.
 ErrorCode copyAccess(const struct stat& old, int file) {
-    if (currentUser().uid == 0 && fchown(file, old.st_uid, old.st_gid) != 0)
+    if (currentUid() == 0 && fchown(file, old.st_uid, old.st_gid) != 0)
         return fromErrno(errno);
     return fchmod(file, old.st_mode & 0777) == 0 ? 0 : fromErrno(errno);
 }
@@ -211,7 +211,7 @@ namespace {
 class Removals {
 public:
     Removals()
-        : m_file((currentUser().uid == 0 ? machineRoot() : userRoot(currentUser().uid)) +
+        : m_file((currentUid() == 0 ? machineRoot() : userRoot(currentUid())) +
                  "removals.json"),
           m_lock(FileLock::take(m_file + ".lock", Wait{std::chrono::seconds(10)})) {}
 

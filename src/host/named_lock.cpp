@@ -36,7 +36,7 @@ std::string runFolder(const std::string& root, mode_t mode) {
 }
 
 std::string userRunFolder() {
-    return runFolder(userRoot(currentUser().uid), 0700);
+    return runFolder(userRoot(currentUid()), 0700);
 }
 
 // Without the ending: ".lock" is the lock, ".end" the holder's pipe for requests.

@@ -2,6 +2,7 @@
 
 #include "config/registry_config_db.h"
 #include "config/settings_file.h"
+#include "host/data_protection.h"
 #include "host/files.h"
 #include "log/config.h"
 #include "log/log.h"
@@ -105,6 +106,10 @@ bool CConnectionFactory::proxyDetectAsConsoleUser(const Hosts& hosts, int timeou
                                << m_protectionLevel << "]";
         return false;
     }
+
+    // The user's process may have a password to encrypt, but only we can make the machine's key.
+    if (const auto made = host::protectData({}, host::KeyOf::Machine); !made)
+        LOG(SOCK_PROXY, ERROR) << "no key for passwords -- " << host::errorText(made.code());
 
     LOG(NONE, DBG3) << "Copying any global manual sections to temp file";
     HandedSettings order;

@@ -15,6 +15,8 @@
 #include "host/user.h"
 #include "net/connection_factory.h"
 #include "peers/server.h"
+#include "security/secure_text.h"
+#include "security/username_password_credential.h"
 #include "text/escaped_text.h"
 
 using net::HostPortPair;
@@ -54,10 +56,18 @@ protected:
     }
     ~Detection() override { clearSiteSettings(); }
 
-    // A proxy with the appliance behind it.
+    // A proxy with the appliance behind it, for those who know the password.
     void serve(CTCPSocket& client) const {
-        if (!peers::readHead(client).starts_with("CONNECT " + host))
-            return;
+        std::string head;
+        while (head.find("Proxy-Authorization: Basic YWRhOng=") == head.npos) {
+            if (!head.empty())
+                peers::send(client,
+                            "HTTP/1.1 407 Who are you?\r\nProxy-Authenticate: Basic\r\n"
+                            "Content-Length: 0\r\n\r\n");
+            head = peers::readHead(client);
+            if (!head.starts_with("CONNECT " + host))
+                return;
+        }
         peers::send(client, "HTTP/1.1 200 OK\r\n\r\n");
         const auto secure = peers::startTLS(client, peers::identity(m_certificates, "server"));
         const std::string ping = peers::readHead(*secure);
@@ -87,6 +97,7 @@ TEST_F(Detection, findsInAnotherProcessWhatAUsersScriptNames) {
     const auto found = m_factory.getLastGoodProxy({"appliance.invalid", 443});
     ASSERT_TRUE(found);
     EXPECT_EQ(found->proxy.ToURI(), proxy());
+    EXPECT_EQ(found->username + ":" + found->password, "ada:x");
     EXPECT_NE(m_store.getValue("connectSuccess", {}, "Proxy\\ConnectionEvents\\" + host), "");
     EXPECT_TRUE(fs::is_empty(m_dataFolder));
     EXPECT_TRUE(fs::is_empty(m_dataFolder + "../run"));
@@ -154,12 +165,22 @@ TEST_F(Detection, yieldsToThePrescribedProxy) {
     }
 }
 
+// Sits before the machine.
+class Ada : public ProxyGUI {
+    std::shared_ptr<ICredential> getCredentials(const ::host::Wait&) override {
+        std::string password = "x";
+        return std::make_shared<UsernamePasswordCredential>(
+            u"ada", secureUtf8ToWide(password.data(), password.size()));
+    }
+};
+
 }  // namespace
 
 int main(int count, char** arguments) {
     if (CCmdLineArgs::current().size() > 2)
         loadSite();
-    CConnectionFactory::main_hook(CCmdLineArgs::current(), nullptr);
+    Ada ada;
+    CConnectionFactory::main_hook(CCmdLineArgs::current(), &ada);
     testing::InitGoogleTest(&count, arguments);
     return RUN_ALL_TESTS();
 }

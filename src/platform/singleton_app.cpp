@@ -1,5 +1,6 @@
 #include "platform/singleton_app.h"
 
+#include <algorithm>
 #include <stdexcept>
 
 #include "log/log.h"
@@ -10,7 +11,8 @@ using host::InstanceLock;
 ASingletonApp::ASingletonApp(const std::string& appName, bool isSystemWide,
                              std::function<void()> onKill, bool closeOnKill)
     : m_appName(appName),
-      m_name("{BEA6EBFD-697A-48f3-B5CC-E2DD3991EAEB}" + appName),
+      m_name(std::string(isSystemWide ? "Global\\" : "Local\\") +
+             "{BEA6EBFD-697A-48f3-B5CC-E2DD3991EAEB}" + appName),
       m_reach(isSystemWide ? InstanceLock::Reach::System : InstanceLock::Reach::Session),
       m_onKill(std::move(onKill)),
       m_closeOnKill(closeOnKill) {}
@@ -39,7 +41,7 @@ bool ASingletonApp::tryLock(std::chrono::seconds timeout, bool kill) {
     auto taken = InstanceLock::take(m_name, m_reach);
     host::waitUntil(host::Wait{timeout + pause}, [&](auto slice) {
         const bool isHeld = taken.code() == Error::Exists || taken.code() == Error::NotAllowed;
-        if (!isHeld || !interruptibleSleep(slice))
+        if (!isHeld || !interruptibleSleep(std::min(slice, pause)))
             return true;
         taken = InstanceLock::take(m_name, m_reach);
         return false;

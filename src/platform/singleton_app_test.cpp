@@ -22,7 +22,7 @@ TEST(ASingletonApp, waitsForAnotherHolderToGo) {
     });
     ASingletonApp guard("ui", false), other("ui", true);
     EXPECT_TRUE(other.tryLock(0s, false));
-    const auto start = std::chrono::steady_clock::now();
+    auto start = std::chrono::steady_clock::now();
     EXPECT_FALSE(guard.tryLock(1s, true)) << "it doesn't listen";
     EXPECT_GE(std::chrono::steady_clock::now() - start, 1200ms);
 
@@ -30,7 +30,9 @@ TEST(ASingletonApp, waitsForAnotherHolderToGo) {
         std::this_thread::sleep_for(100ms);
         holder.kill();
     });
-    EXPECT_TRUE(guard.tryLock(60s, false));
+    start = std::chrono::steady_clock::now();
+    EXPECT_TRUE(guard.tryLock(20s, false));
+    EXPECT_LT(std::chrono::steady_clock::now() - start, 10s) << "it goes as soon as it can";
     EXPECT_TRUE(guard.tryLock(0s, false));
     guard.unlock();
     EXPECT_TRUE(ASingletonApp("ui", false).tryLock(0s, false));

@@ -11,11 +11,12 @@ constexpr bool isAlphanumeric(char c) {
 
 }  // namespace
 
-std::string urlEncode(std::string_view text) {
+std::string urlEncode(std::string_view text, std::string_view kept) {
     constexpr char digits[] = "0123456789ABCDEF";
     std::string encoded;
     for (const char c : text) {
-        if (isAlphanumeric(c) || std::string_view("-._~").find(c) != std::string_view::npos)
+        if (isAlphanumeric(c) || std::string_view("-._~").find(c) != std::string_view::npos ||
+            kept.find(c) != kept.npos)
             encoded += c;
         else
             encoded += {'%', digits[uint8_t(c) >> 4], digits[uint8_t(c) & 15]};

@@ -5,8 +5,9 @@
 
 // Which characters may stand where in HTTP.
 
-// For a query: everything but letters, digits and "-._~" becomes "%" with two digits.
-std::string urlEncode(std::string_view text);
+// For a query: everything but letters, digits, "-._~" and what is `kept` becomes "%" with two
+// digits.
+std::string urlEncode(std::string_view text, std::string_view kept = {});
 
 // Of the name and of the value of a header.
 bool isTokenText(std::string_view text);

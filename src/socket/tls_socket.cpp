@@ -161,7 +161,7 @@ void COpenSSLSocket::initialize(const std::string& hostName) {
             SSL_set_psk_client_callback(connection, choosePreSharedKey);
     }
     SSL_set_mode(connection, SSL_MODE_ENABLE_PARTIAL_WRITE | SSL_MODE_ACCEPT_MOVING_WRITE_BUFFER |
-                                 SSL_MODE_AUTO_RETRY);
+                                 SSL_MODE_AUTO_RETRY | SSL_MODE_RELEASE_BUFFERS);
     if (m_role == Client && !hostName.empty())
         expectHost(hostName);
     require(SSL_set_fd(connection, int(getHandle())), "error attaching the socket -- ");

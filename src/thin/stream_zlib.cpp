@@ -37,7 +37,10 @@ std::optional<std::string> run(int (*step)(z_stream*, int), z_stream& stream, st
 }  // namespace
 
 StreamZlib::StreamZlib() {
-    if (deflateInit(&m_deflate, Z_DEFAULT_COMPRESSION) != Z_OK)
+    // Messages are short, and connections rest for hours: less memory packs them as well.
+    constexpr int window = 15, memoryLevel = 5;
+    if (deflateInit2(&m_deflate, Z_DEFAULT_COMPRESSION, Z_DEFLATED, window, memoryLevel,
+                     Z_DEFAULT_STRATEGY) != Z_OK)
         throw std::bad_alloc();
     if (inflateInit(&m_inflate) != Z_OK) {
         deflateEnd(&m_deflate);

@@ -1,5 +1,6 @@
 #include "ui/message_box.h"
 
+#include <QApplication>
 #include <QCheckBox>
 #include <QDialogButtonBox>
 #include <QFontDatabase>
@@ -24,6 +25,13 @@ QString toRichText(const QString& text) {
     document.setHtml(
         Qt::mightBeRichText(text) ? text : Qt::convertFromPlainText(text, Qt::WhiteSpaceNormal));
     return document.toHtml();
+}
+
+// A box with less to say would cut its title off. That is bold, and has buttons beside it.
+int widthOfTitle(const QString& title) {
+    QFont font = QApplication::font();
+    font.setBold(true);
+    return std::min(QFontMetrics(font).horizontalAdvance(title) + 50, 400);
 }
 
 QTextEdit* makeDetailsView(const QString& details) {
@@ -63,6 +71,9 @@ QMessageBoxEx::QMessageBoxEx(Icon icon, const QString& name, QWidget* parent,
     setTextFormat(Qt::RichText);
     if (message.defaultButton != NoButton)
         setDefaultButton(message.defaultButton);
+    // In the place of the text, which may need more.
+    static_cast<QGridLayout*>(layout())->addItem(new QSpacerItem(widthOfTitle(message.title), 0), 0,
+                                                 2);
 }
 
 // The view gets a row of its own above the buttons, and its button stands beside them.

@@ -47,6 +47,7 @@ public:
                        "proxy server."));
         description->setObjectName("descriptionLabel");
         description->setWordWrap(true);
+        description->setMinimumWidth(440);
         m_username->setObjectName("usernameEdit");
         m_password->setObjectName("passwordEdit");
         m_password->setEchoMode(QLineEdit::Password);
@@ -61,7 +62,6 @@ public:
         form->addRow(translated("Password:"), m_password);
         layout->addLayout(form);
         layout->addWidget(buttons);
-        setMinimumWidth(385);
 
         m_timer.setSingleShot(true);
         connect(&m_timer, &QTimer::timeout, this, [this] { endWhenTimeIsUp(); });

@@ -46,6 +46,13 @@ HarlenClientDirect::HarlenClientDirect(ev::ContextInterface& context,
     m_logic.stats().eventConsoleStatsRequested.connect(eventConsoleStatsRequested);
 }
 
+HarlenClientDirect::~HarlenClientDirect() {
+    guarded([this] {
+        if (m_state.getValue() != HarlenClientState::Uninstalled)
+            m_settings.setState(toString(HarlenClientState::Disconnected));
+    })();
+}
+
 void HarlenClientDirect::ready() {
     TRACE(HARLEN_CLIENT, DBG1, "HarlenClientDirect::ready");
     if (m_housekeepingTimer)

@@ -22,6 +22,7 @@ public:
     // All three have to outlive it.
     HarlenClientDirect(ev::ContextInterface& context, CFennorConnectionFactory& factory,
                        AConfigDB& db);
+    ~HarlenClientDirect() override;
 
     // The agent wants to be started afresh.
     signals::signal<> eventRespawn;

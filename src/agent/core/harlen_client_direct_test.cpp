@@ -221,7 +221,7 @@ TEST_F(Agent, asksTheConsoleForStatistics) {
     m_appliance.wait("thinControlPong");
     m_process.eventContext().settle();
     host::shiftClocks(10s, 10s);
-    EXPECT_EQ(next(), nlohmann::json::object());
+    EXPECT_EQ(next(), nlohmann::json({{"consoleUser", ""}}));
 }
 
 }  // namespace

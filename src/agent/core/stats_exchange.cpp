@@ -71,7 +71,8 @@ void StatsExchange::submit(const wire::HarlenClient& consoleStats) {
     fromConsole.intersect(consoleOnly());
     wire::HarlenClient record;
     collect(record, own);
-    copyAttributes(record, consoleStats, fromConsole);
+    // What nobody has submitted is empty, or the appliance would go on showing who has left.
+    copyAttributes(record, consoleStats, fromConsole, true);
 
     StatsSelection news = m_requested;
     if (!std::exchange(m_isFirst, false))

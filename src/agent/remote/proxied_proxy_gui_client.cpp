@@ -37,6 +37,7 @@ std::shared_ptr<ICredential> ProxiedProxyGUIClient::getCredentials(const host::W
     m_wanted(secondsOf(waiting.rest()));
     host::waitFor(m_answered, lock, waiting, [this] { return !m_isWaiting; });
     m_isWaiting = false;
+    m_wanted.forgetLast();  // or it would be put to each user who logs on later
     return std::exchange(m_answer, nullptr);
 }
 

@@ -81,6 +81,15 @@ TEST_F(ProxiedProxyGUITest, asksTheUser) {
     EXPECT_TRUE(log.contains("invoking bind [gotProxyCredentials]"));
     EXPECT_FALSE(log.contains("wörd"));
 
+    // Who comes later isn't asked what has been answered.
+    Prompt latePrompt([](int) -> Credential {
+        ADD_FAILURE() << "nobody wants to know";
+        return nullptr;
+    });
+    dato::rp::TestClient lateUser;
+    const ProxiedProxyGUIServer lateServer(lateUser.client, latePrompt);
+    lateUser.context.settle();
+
     // The answer would have to come in where the question stands.
     Credential answer;
     m_context.enqueue([&] { answer = m_service->getCredentials({1h}); });

@@ -184,7 +184,7 @@ std::string NLSContext::fetchRDF(const std::string& localeCode, const std::strin
         const std::string key = attemptKey + localeCode;
         const int64_t now = clocks::wallSeconds();
         const int64_t last = stringToInt64(m_settings.getValue(key, {}, section));
-        if (last != 0 && last < now && now - last < 180) {
+        if (last != 0 && last <= now && now - last < 180) {
             LOG(CORE, INFO) << "skipping rdf download since one was already done very recently";
             return lastDownloadedRDFFilename(localeCode).empty() ? "" : localeCode;
         }
@@ -227,6 +227,11 @@ bool NLSContext::loadRDF(const std::string& localeCode) {
         return true;
     }
     const std::string path = lastDownloadedRDFFilename(localeCode);
+    if (path.empty()) {
+        LOG(CORE, ERROR) << "loadRDF failed because fetchRDF has not been performed for locale "
+                         << localeCode;
+        return false;
+    }
     if (!CPath::existsPath(path)) {
         LOG(CORE, ERROR) << "loadRDF failed because filename for locale " << localeCode
                          << " does not exist [" << path << "]";
@@ -251,8 +256,10 @@ bool NLSContext::fetchAndLoadRDF(const std::string& localeCode, const std::strin
         return true;
     } catch (const std::exception& error) {
         LOG(CORE, INFO) << "exception in fetchAndLoadRDF -- " << error.what();
-        // A pack that can't be used has to be fetched again, though the appliance has no newer one.
-        m_settings.deleteValue(timestampKey + fetched, section);
+        // A pack that can't be used has to be fetched again, though that was done just now and the
+        // appliance has no newer one.
+        for (const char* key : {timestampKey, attemptKey})
+            m_settings.deleteValue(key + fetched, section);
         return false;
     }
 }

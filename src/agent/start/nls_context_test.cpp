@@ -144,10 +144,10 @@ TEST_F(Languages, areSpokenAsTheirPacksSay) {
     EXPECT_EQ(fileOf("de-de"), packSaying("Hallo"));
 
     offerPack("de-de", "T2", packSaying("Servus"));
-    host::shiftClocks(179s, 179s);
+    host::shiftClocks(2min, 2min);
     EXPECT_EQ(m_nls.fetchRDF("de-de", "", false), "de-de");  // too soon to ask again
     EXPECT_EQ(fileOf("de-de"), packSaying("Hallo"));
-    host::shiftClocks(2s, 2s);
+    host::shiftClocks(1min, 1min);
     ASSERT_TRUE(m_nls.loadGlobalRDF("de-de", "", false));
     EXPECT_EQ(TR("Hello"), "Servus");
 }
@@ -174,6 +174,15 @@ TEST_F(Languages, stayWhenADownloadFails) {
     EXPECT_EQ(fileOf("de-de"), packSaying("Servus"));
 }
 
+TEST_F(Languages, areSpokenWithoutTheApplianceToo) {
+    offerLocales({"de-de"});
+    offerPack("de-de", "T1", packSaying("Hallo"));
+    ASSERT_TRUE(m_nls.loadGlobalRDF("", "KEY", false));
+    m_appliance.on("/get_rdf", {"cut"});
+    host::shiftClocks(1h, 1h);
+    EXPECT_TRUE(m_nls.loadGlobalRDF("de-de", "", false));
+}
+
 TEST_F(Languages, cantNameOtherFolders) {
     for (const char* code : {"../x", "a/b", "..", "de de", "d\xc3\xa9"}) {
         offerPack(code, "T1", packSaying("Hallo"));
@@ -193,7 +202,6 @@ TEST_F(Languages, giveWayToAnotherWhenAPackIsDamaged) {
     EXPECT_EQ(m_nls.localeCode(false), "en-us");
 
     // Under the same timestamp the pack is fetched again.
-    host::shiftClocks(180s, 180s);
     offerPack("de-de", "T1", packSaying("Hallo"));
     ASSERT_TRUE(m_nls.loadGlobalRDF("de-de", "", false));
     EXPECT_EQ(TR("Hello"), "Hallo");

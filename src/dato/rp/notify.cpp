@@ -13,6 +13,13 @@ bool NotifyBase::noSubscribers() const {
     return m_subscribers.empty();
 }
 
+void NotifyBase::forgetLast() {
+    if (!m_stake)
+        return;
+    const std::lock_guard lock(m_stake->mutex);
+    m_last.reset();
+}
+
 void NotifyBase::notify(std::string args) {
     if (m_stake) {
         const std::lock_guard lock(m_stake->mutex);

@@ -23,6 +23,8 @@ public:
 
     // From any thread, like the notification itself.
     bool noSubscribers() const;
+    // Who subscribes from now on doesn't hear of what was.
+    void forgetLast();
 
 protected:
     NotifyBase() = default;

@@ -79,7 +79,7 @@ Result<MarshalledName> unmarshal(std::string_view name) {
 
 Result<PersonalCertificate> personalCertificate(std::string_view hash) {
     std::error_code error;
-    for (fs::directory_iterator entry(userRoot(currentUser().uid) + "certificates", error), end;
+    for (fs::directory_iterator entry(userRoot(currentUid()) + "certificates", error), end;
          !error && entry != end; entry.increment(error)) {
         if (entry->path().extension() != ".pem")
             continue;

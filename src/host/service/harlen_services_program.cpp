@@ -13,6 +13,7 @@
 #include <system_error>
 #include <thread>
 
+#include "host/memory.h"
 #include "host/root.h"
 #include "host/service/console_watch.h"
 #include "host/service/supervisor.h"
@@ -33,7 +34,11 @@ constexpr auto usage =
 
 int tell(ErrorCode error) {
     if (error)
-        std::cerr << "harlen-services: " << errorText(error) << "\n";
+        std::cerr << "harlen-services: "
+                  << (error == Error::NoSupervisor
+                          ? "Nobody runs the services. Start this program without arguments."
+                          : errorText(error))
+                  << "\n";
     return error ? 1 : 0;
 }
 
@@ -78,8 +83,9 @@ int supervise() {
             supervisor.consoleConnected(console.next());
     }).detach();
 
-    int signal;
-    sigwait(&ends, &signal);
+    constexpr timespec aMinute = {.tv_sec = 60, .tv_nsec = 0};
+    while (sigtimedwait(&ends, nullptr, &aMinute) < 0)
+        releaseMemory();
     supervisor.stopAll();
     _exit(0);  // the threads go on until then
 }
@@ -147,11 +153,15 @@ int obey(const std::string& command, const std::string& name, const Arguments& r
 
 int main(int count, char** arguments) {
     signal(SIGPIPE, SIG_IGN);
-    if (count == 1)
-        return supervise();
-    if (count == 2) {
+    try {
+        if (count == 1)
+            return supervise();
+        if (count > 2)
+            return obey(arguments[1], arguments[2], Arguments(arguments + 3, arguments + count));
         std::cerr << usage;
         return 2;
+    } catch (const std::exception& error) {  // a damaged host root
+        std::cerr << "harlen-services: " << error.what() << "\n";
+        return 1;
     }
-    return obey(arguments[1], arguments[2], Arguments(arguments + 3, arguments + count));
 }

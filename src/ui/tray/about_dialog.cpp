@@ -67,7 +67,7 @@ QWidget* AboutDialog::makeBody() {
     layout->setSpacing(12);
     layout->setContentsMargins(20, 20, 20, 20);
     layout->setColumnStretch(1, 1);
-    layout->setColumnMinimumWidth(1, 360);
+    layout->setColumnMinimumWidth(1, 420);
 
     const auto addLine = [layout](QLabel* caption, QLabel* value) {
         const int row = layout->rowCount();

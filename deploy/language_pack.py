@@ -1,0 +1,42 @@
+#!/usr/bin/env python3
+"""Makes the language pack that an installation begins with. Its texts stay English; it has the
+names that users read in them. Yours go before those of the example:
+
+    deploy/language_pack.py /opt/harlen/preload-en-us.rdf COMPANY=Acme FORMAL_COMPANY="Acme, Inc."
+"""
+
+import sys
+from datetime import date
+from pathlib import Path
+
+NAMES = {
+    "COMPANY": "Example",
+    "FORMAL_COMPANY": "Example, Inc.",
+    "COPYRIGHT_YEAR": str(date.today().year),
+    "PRODUCT": "Remote Support",
+    "HARLEN_CLIENT": "Client",
+    "CALLBACK_BUTTON": "Support Button",
+}
+
+
+def _data(tag, data):
+    return b"\x93" + len(data).to_bytes(4) + bytes([tag]) + data
+
+
+def _text(tag, text):
+    return _data(tag, text.encode() + b"\0")
+
+
+def make(names):
+    """The names stand in texts behind a number sign."""
+    formatters = b"\x95" + len(names).to_bytes(2) + b"".join(
+        b"\x96" + _text(0x97, name) + _text(0x98, value) for name, value in names.items())
+    return (b"ORDF" + _data(0x86, b"\x87" + bytes(4)) + _data(0x94, formatters)
+            + _data(0x99, b"\x9A\0"))
+
+
+if __name__ == "__main__":
+    if len(sys.argv) < 2 or not all("=" in argument for argument in sys.argv[2:]):
+        sys.exit(__doc__)
+    given = dict(argument.split("=", 1) for argument in sys.argv[2:])
+    Path(sys.argv[1]).write_bytes(make(NAMES | given))
