@@ -50,6 +50,23 @@ fs::path pathOf(const Descriptor& file) {
     return "/proc/self/fd/" + std::to_string(file.get());
 }
 
+// Gives a complete file its name, in place of another.
+ErrorCode nameFile(const Descriptor& file, const fs::path& target) {
+    // On the way it has a name that is always the same: what a process leaves there that is killed
+    // right now goes with the next one.
+    const fs::path passing = target.parent_path() / ("." + target.filename().string() + ".tmp");
+    while (linkat(AT_FDCWD, pathOf(file).c_str(), AT_FDCWD, passing.c_str(), AT_SYMLINK_FOLLOW)) {
+        if (errno != EEXIST || (unlink(passing.c_str()) != 0 && errno != ENOENT))
+            return fromErrno(errno);
+    }
+    // It is gone when somebody else has just replaced the same file, which is then the newer one.
+    if (rename(passing.c_str(), target.c_str()) == 0 || errno == ENOENT)
+        return Error::None;
+    const ErrorCode error = fromErrno(errno);
+    unlink(passing.c_str());
+    return error;
+}
+
 ErrorCode writeAll(int file, std::string_view content) {
     while (!content.empty()) {
         const ssize_t count = write(file, content.data(), content.size());
@@ -154,11 +171,8 @@ ErrorCode replaceFile(std::string_view path, std::string_view content, const Acc
         error = writeAll(file.get(), content);
     if (!error && fsync(file.get()) != 0)
         error = fromErrno(errno);
-    if (!error && isUnnamed) {
-        if (linkat(AT_FDCWD, pathOf(file).c_str(), AT_FDCWD, temporary.c_str(),
-                   AT_SYMLINK_FOLLOW) != 0)
-            return fromErrno(errno);
-    }
+    if (isUnnamed)
+        return error ? error : nameFile(file, target);
     if (!error && rename(temporary.c_str(), target.c_str()) != 0)
         error = fromErrno(errno);
     if (error)
