@@ -103,7 +103,7 @@ std::unique_ptr<Subscription> Client::addSubscription(const std::string& name,
     if (!isFirst) {
         LOG(DATO, DBG1) << "dato::rp::Client -- secondarily subscribing to [" << name << "]";
         if (fetchLast)
-            post("__pubsub_fetch_last", detail::write(name, receiver.serialNum));
+            post("__pubsub_fetch_last", ar::archiveToString(name, receiver.serialNum));
         return subscription;
     }
 
@@ -122,9 +122,10 @@ std::unique_ptr<Subscription> Client::addSubscription(const std::string& name,
 
 void Client::subscribeAtServer(const Subscription::Receiver& receiver, bool fetchLast) {
     const std::string& name = receiver.name;
-    const std::string result = invoke(
-        "__pubsub_subscribe", detail::write(name, receiver.serialNum, fetchLast), defaultWait);
-    switch (detail::readResult<SubscribeResult>(result)) {
+    const std::string result =
+        invoke("__pubsub_subscribe", ar::archiveToString(name, receiver.serialNum, fetchLast),
+               defaultWait);
+    switch (ar::unarchiveFromString<SubscribeResult>(result)) {
         case SubscribeResult::InternalError:
             throw SubscribeFailure("internal error subscribing to event with name: " + name);
         case SubscribeResult::NoSuchPublish:
@@ -153,7 +154,7 @@ void Client::unsubscribe(const Subscription::Receiver& receiver, UnsubscribeReas
     } else {
         LOG(DATO, DBG1) << "dato::rp::Client -- unsubscribing from [" << name << "]";
         try {
-            post("__pubsub_unsubscribe", detail::write(name));
+            post("__pubsub_unsubscribe", ar::archiveToString(name));
         } catch (const std::exception& error) {
             LOG(DATO, DBG1) << "dato::rp::Client -- exception while unsubscribing from server -- "
                             << error.what();
