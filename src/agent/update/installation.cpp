@@ -74,13 +74,9 @@ bool isMachineWide(AConfigDB& settings) {
     return isWide;
 }
 
-// The log of a package's installation lies beside the agent's: agent-msi.log. Empty for none.
+// Of a package's installation. Empty for none.
 std::string installationLog() {
-    const std::vector<std::string> logs = tavloGetLogFilePaths();
-    if (logs.empty() || !tavlo::isEnabled(tavlo::Category::NONE, tavlo::Level::DBG1))
-        return {};
-    const std::string extension = CPath(logs[0]).getExtension(true);
-    return logs[0].substr(0, logs[0].size() - extension.size()) + "-msi" + extension;
+    return tavloLogFileBeside("-msi", tavlo::Level::DBG1);
 }
 
 Arguments msiexecCommand(const Installer& installer, AConfigDB& settings, bool machineWide,
