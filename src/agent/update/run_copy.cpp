@@ -9,15 +9,13 @@
 #include "log/log.h"
 #include "platform/file.h"
 #include "platform/folders.h"
+#include "text/strings.h"
 
 namespace {
 
-// Tells the installations of one machine apart: the FNV-1a hash of the program's path.
+// Tells the installations of one machine apart.
 std::string installationTag() {
-    uint64_t hash = 14695981039346656037ULL;
-    for (const char byte : CEnvironment::GetExePath().path())
-        hash = (hash ^ uint8_t(byte)) * 1099511628211ULL;
-    return std::to_string(hash);
+    return std::to_string(hashText(CEnvironment::GetExePath().path()));
 }
 
 bool belongsToUsAlone(const CDir& folder) {
