@@ -108,6 +108,8 @@ std::FILE* openStream(const std::string& path, const char* mode) {
 
 Result<std::string> readFile(const std::string& path, int flags, size_t largest) {
     const Descriptor file(open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK | flags));
+    if (!file && errno == ELOOP && flags & O_NOFOLLOW)
+        return Failure{Error::BadParameter};
     struct stat status;
     if (!file || fstat(file.get(), &status) != 0)
         return Failure{fromErrno(errno)};
