@@ -37,7 +37,7 @@ struct Launch {
     bool isScript = false;      // its interpreter opens it once more, through the descriptor
     std::optional<User> user;
     std::vector<gid_t> groups;
-    int output = -1;
+    Descriptor output;
     bool detached = false;
 };
 
@@ -92,8 +92,8 @@ bool become(const User& user, const std::vector<gid_t>& groups) {
         dup2(nowhere, STDOUT_FILENO);
         dup2(nowhere, STDERR_FILENO);
     }
-    if (launch.output >= 0)
-        dup2(launch.output, STDOUT_FILENO);
+    if (launch.output)
+        dup2(launch.output.get(), STDOUT_FILENO);
     // Other threads may have opened some without the flag.
     close_range(STDERR_FILENO + 1, ~0U, CLOSE_RANGE_CLOEXEC);
     if (launch.isScript)
@@ -250,6 +250,12 @@ Result<Launch> prepare(const std::vector<std::string>& arguments, const StartOpt
     if (options.check)
         if (const ErrorCode refused = openForCheck(launch, options.check))
             return Failure{refused};
+    if (!options.output.empty()) {
+        launch.output = Descriptor(
+            open(options.output.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0600));
+        if (!launch.output)
+            return Failure{fromErrno(errno)};
+    }
     launch.arguments = arguments;
     launch.environment = environmentFor(options);
     return launch;
@@ -319,11 +325,10 @@ Result<Output> run(const std::vector<std::string>& arguments, const StartOptions
     auto pipe = Pipe::make();
     if (!pipe)
         return Failure{pipe.code()};
-    prepared->output = pipe->writer.get();
+    prepared->output = std::move(pipe->writer);
     const auto child = launch(*std::move(prepared));
     if (!child)
         return Failure{child.code()};
-    pipe->writer = Descriptor();
 
     // A program left behind may keep the pipe open for ever, so the end of the child counts, too.
     // What is in the pipe then fits into the buffer.
