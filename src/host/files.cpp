@@ -130,6 +130,12 @@ Result<std::string> readFile(const std::string& path, int flags, size_t largest)
     return text;
 }
 
+bool isPrivateFolder(const std::string& path) {
+    struct stat status;
+    return lstat(path.c_str(), &status) == 0 && S_ISDIR(status.st_mode) &&
+           status.st_uid == geteuid() && !(status.st_mode & (S_IWGRP | S_IWOTH));
+}
+
 ErrorCode replaceFile(std::string_view path, std::string_view content, const AccessRule& rule) {
     const std::string target(path);
     const std::string parent = target.substr(0, target.rfind('/') + 1);

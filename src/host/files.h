@@ -26,6 +26,10 @@ std::string folder(Folder which);
 std::FILE* openStream(const std::string& path, const char* mode);  // like fopen()
 Result<std::string> readFile(const std::string& path, int flags = 0, size_t largest = 16 << 20);
 
+// Whether it is a folder, no link to one, that belongs to this process's user and that nobody else
+// can write to.
+bool isPrivateFolder(const std::string& path);
+
 // Gives a file new content as a whole: whoever reads it, also after a crash or a power cut, sees
 // the old content or the new. With a default rule the file keeps its mode. Who reads a file in
 // order to write it holds a FileLock meanwhile, as the last writer wins.

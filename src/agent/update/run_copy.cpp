@@ -1,11 +1,9 @@
 #include "agent/update/run_copy.h"
 
-#include <sys/stat.h>
-#include <unistd.h>
-
 #include <stdexcept>
 
 #include "config/site_settings.h"
+#include "host/files.h"
 #include "log/log.h"
 #include "platform/file.h"
 #include "platform/folders.h"
@@ -18,19 +16,14 @@ std::string installationTag() {
     return std::to_string(hashText(CEnvironment::GetExePath().path()));
 }
 
-bool belongsToUsAlone(const CDir& folder) {
-    struct stat status;
-    return lstat(folder.getFullPath().c_str(), &status) == 0 && S_ISDIR(status.st_mode) &&
-           status.st_uid == geteuid() && !(status.st_mode & (S_IWGRP | S_IWOTH));
-}
-
 // Who can write to the folder could exchange the installer after it has been checked. Others may
 // have made it before us, to that end.
 bool makePrivate(const CDir& folder) {
-    if (belongsToUsAlone(folder))
+    const std::string path = folder.getFullPath();
+    if (host::isPrivateFolder(path))
         return true;
     folder.removeTree();
-    return folder.create(FilePerms::ownerOnly()) == 0 && belongsToUsAlone(folder);
+    return folder.create(FilePerms::ownerOnly()) == 0 && host::isPrivateFolder(path);
 }
 
 CDir makeRunFolder(AConfigDB& settings) {
