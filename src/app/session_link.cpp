@@ -5,6 +5,7 @@
 #include "config/site_settings.h"
 #include "log/log.h"
 #include "socket/http_text.h"
+#include "text/strings.h"
 #include "text/uri.h"
 
 namespace {
@@ -29,7 +30,7 @@ std::string loggable(const net::uri& link) {
 }  // namespace
 
 std::string dharl::urlSchemeName() {
-    std::string company = getSiteSetting("COMPANY");
+    std::string company = toLower(getSiteSetting("COMPANY"));
     std::ranges::replace(company, '_', '-');  // no scheme may have one
     return "harlen-" + company;
 }
