@@ -22,6 +22,11 @@ void write(const std::string& path, std::string_view content) {
 
 }  // namespace
 
+std::string contentOf(const std::string& file) {
+    const auto content = readFile(file);
+    return content ? *content : std::string();
+}
+
 TestHost::TestHost() {
     std::string path = std::filesystem::temp_directory_path() / "harlen-XXXXXX";
     if (!mkdtemp(path.data()))

@@ -14,6 +14,15 @@ using detail::SubscribeResult;
 
 namespace {
 
+InvokeBind requestFor(const std::string& bindName, std::string args, bool wantResponse) {
+    LOG(DATO, DBG1) << "dato::rp::Client -- invoking bind [" << bindName << "]";
+    InvokeBind request;
+    request.bindName.set(bindName);
+    request.args.set(std::move(args));
+    request.wantResponse.set(wantResponse);
+    return request;
+}
+
 std::string resultOf(const InvokeBindResponse& response, const std::string& bindName) {
     using Result = InvokeBindResponse::Result;
     const std::string& text = *response.returnValue;
@@ -61,11 +70,7 @@ std::string Client::invoke(const std::string& bindName, std::string args, host::
     // Without a limit the longest time there is: the number is negative then.
     const int timeoutMs =
         int(std::min<uint64_t>(wait.limit.count(), std::numeric_limits<int>::max()));
-    LOG(DATO, DBG1) << "dato::rp::Client -- invoking bind [" << bindName << "]";
-    InvokeBind request;
-    request.bindName.set(bindName);
-    request.args.set(std::move(args));
-    request.wantResponse.set(true);
+    InvokeBind request = requestFor(bindName, std::move(args), true);
     request.timeout_ms.set(timeoutMs);
     request.isSecret = isSecret;
 
@@ -81,12 +86,7 @@ std::string Client::invoke(const std::string& bindName, std::string args, host::
 }
 
 void Client::post(const std::string& bindName, std::string args) {
-    LOG(DATO, DBG1) << "dato::rp::Client -- invoking bind [" << bindName << "]";
-    InvokeBind request;
-    request.bindName.set(bindName);
-    request.args.set(std::move(args));
-    request.wantResponse.set(false);
-    m_transport.postMessage(request);
+    m_transport.postMessage(requestFor(bindName, std::move(args), false));
 }
 
 std::unique_ptr<Subscription> Client::addSubscription(const std::string& name,

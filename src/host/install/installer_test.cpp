@@ -4,7 +4,6 @@
 
 #include <filesystem>
 #include <fstream>
-#include <sstream>
 #include <thread>
 
 #include "host/named_lock.h"
@@ -28,11 +27,7 @@ protected:
     void write(const std::string& name, const std::string& content) const {
         std::ofstream(path(name)) << content;
     }
-    std::string read(const std::string& name) const {
-        std::ostringstream text;
-        text << std::ifstream(path(name)).rdbuf();
-        return text.str();
-    }
+    std::string read(const std::string& name) const { return host::contentOf(path(name)); }
 
     host::TestHost m_machine;
 };
