@@ -209,10 +209,12 @@ public:
                  "removals.json"),
           m_lock(FileLock::take(m_file + ".lock", Wait{std::chrono::seconds(10)})) {}
 
-    ErrorCode lockError() const { return m_lock.code(); }
-
-    std::vector<std::string> load() const {
+    Result<std::vector<std::string>> load() const {
+        if (!m_lock)
+            return Failure{m_lock.code()};
         const auto text = readFile(m_file, O_NOFOLLOW);
+        if (!text && text.code() != Error::NotFound)
+            return Failure{text.code()};
         const auto list = parseJson(text ? *text : "[]");
         std::vector<std::string> paths;
         for (const auto& path : list) {
@@ -262,20 +264,20 @@ ErrorCode removeLater(std::string_view path) {
         return fromErrno(error.value());
 
     const Removals removals;
-    if (removals.lockError())
-        return removals.lockError();
     auto paths = removals.load();
-    paths.push_back(parent / entry.filename());
-    return removals.store(paths);
+    if (!paths)
+        return paths.code();
+    paths->push_back(parent / entry.filename());
+    return removals.store(*paths);
 }
 
 void finishRemovals() {
     const Removals removals;
-    if (removals.lockError())
+    const auto paths = removals.load();
+    if (!paths)
         return;
     std::vector<std::string> remaining;
-    const auto paths = removals.load();
-    for (const std::string& path : paths) {
+    for (const std::string& path : *paths) {
         const fs::path entry(path);
         const Descriptor parent = openWithoutLinks(entry.parent_path());
         if (!parent)
@@ -285,7 +287,7 @@ void finishRemovals() {
         if (error)
             remaining.push_back(path);
     }
-    if (!paths.empty())
+    if (!paths->empty())
         removals.store(remaining);
 }
 

@@ -91,10 +91,12 @@ std::string logonsPath() {
     return machineRoot() + "accounts.json";
 }
 
-nlohmann::json logons() {
+Result<nlohmann::json> logons() {
     const auto text = readFile(logonsPath());
-    if (!text)
+    if (text.code() == Error::NotFound)
         return nlohmann::json::object();
+    if (!text)
+        return Failure{text.code()};
     auto parsed = nlohmann::json::parse(*text, nullptr, false);
     if (!parsed.is_object())
         throwDamaged(logonsPath(), "not a JSON object");
@@ -168,8 +170,10 @@ Result<Account> account(std::string_view server, std::string_view name) {
             account.passwordAge =
                 uint32_t(std::max<int64_t>(0, secondsSince1970() - *changed * day));
     }
-    const nlohmann::json known = logons();
-    if (const auto logon = known.find(name); logon != known.end()) {
+    const auto known = logons();
+    if (!known)
+        return Failure{known.code()};
+    if (const auto logon = known->find(name); logon != known->end()) {
         account.lastLogon = logon->value("lastLogon", 0U);
         if (logon->value("locked", false))
             account.flags |= LockedOut;
@@ -203,9 +207,11 @@ ErrorCode setAccountLocked(std::string_view name, bool locked) {
     const auto lock = FileLock::take(logonsPath() + ".lock", {patience});
     if (!lock)
         return lock.code();
-    nlohmann::json known = logons();
-    known[std::string(name)]["locked"] = locked;
-    return replaceFile(logonsPath(), known.dump(), AccessRule::ownerOnly());
+    auto known = logons();
+    if (!known)
+        return known.code();
+    (*known)[std::string(name)]["locked"] = locked;
+    return replaceFile(logonsPath(), known->dump(), AccessRule::ownerOnly());
 }
 
 }  // namespace host
