@@ -55,8 +55,6 @@ Result<Output> run(const std::vector<std::string>& arguments, const StartOptions
 ErrorCode kill(pid_t process);
 
 std::vector<pid_t> processes();
-std::vector<pid_t> childrenOf(pid_t process);
-std::vector<pid_t> threadsOf(pid_t process);
 
 // The path of the program that a process runs, also when an upgrade has replaced it meanwhile.
 // Only root sees that of another user's process.

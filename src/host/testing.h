@@ -1,10 +1,13 @@
 #pragma once
 
+#include <sys/types.h>
+
 #include <exception>
 #include <nlohmann/json.hpp>
 #include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 namespace host {
 
@@ -20,6 +23,8 @@ std::string failureOf(const Call& call) {
 }
 
 std::string contentOf(const std::string& file);  // empty when there is none
+
+std::vector<pid_t> childrenOf(pid_t process);
 
 // A machine of its own for one test: a fresh host root, named in the environment, so that this
 // process and all that it starts see it. Its `system/` is empty, so files of the operating system

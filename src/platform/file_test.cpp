@@ -41,15 +41,12 @@ TEST_F(FileTest, readsWhatWasWritten) {
     EXPECT_EQ(file.read(buffer, 2, 2), 1u) << "only whole items count";
     EXPECT_EQ(file.gets(buffer, sizeof buffer), nullptr);
     EXPECT_EQ(file.lastError(), 0);
-    EXPECT_TRUE(file.seek(-3, SEEK_END));
-    EXPECT_STREQ(file.gets(buffer, sizeof buffer), "end");
 }
 
 TEST_F(FileTest, reportsErrors) {
     CFile file(m_path);
     EXPECT_FALSE(file.openMode("rb"));
     EXPECT_EQ(file.lastError(), ENOENT);
-    EXPECT_FALSE(file.seek(0, SEEK_SET));
     EXPECT_THROW(file.writeString("x"), std::runtime_error);
 
     ASSERT_TRUE(file.open("/dev/full", "wb"));

@@ -11,6 +11,7 @@
 #include "security/cloud_secret_credential.h"
 #include "security/secure_text.h"
 #include "security/winnt_credential.h"
+#include "text/hex.h"
 
 using namespace std::string_literals;
 using testing::EndsWith;
@@ -179,7 +180,7 @@ TEST(WinXPCredential, printsWhatItStandsFor) {
     const auto certify = [&](const std::string& name, const std::string& subject,
                              const std::vector<std::string>& extensions = {}) {
         certificates.make(name, subject, extensions);
-        return host::marshal({host::MarshalledName::Certificate, certificates.giveToUser(name)});
+        return "@@C" + toHex(certificates.giveToUser(name));
     };
     const std::vector<std::string> principal = {"subjectAltName=otherName:msUPN;UTF8:alice@corp"};
     const struct {

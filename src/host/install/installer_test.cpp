@@ -77,7 +77,7 @@ TEST_F(Installer, goesOnWhenNobodyWaits) {
     EXPECT_EQ(installer::run(install, {0ms}).code, Error::TimedOut);
     EXPECT_TRUE(isDone());
     // It may still hold its lock.
-    while (host::InstanceLock::isTaken("installer", host::InstanceLock::Reach::System))
+    while (!host::InstanceLock::take("installer", host::InstanceLock::Reach::System))
         std::this_thread::sleep_for(10ms);
     EXPECT_EQ(installer::start(install), 0u);
     EXPECT_TRUE(isDone());

@@ -14,14 +14,10 @@ using host::MarshalledName;
 namespace {
 
 TEST(Credentials, marshalledNames) {
-    const std::string hash = "\x01\xff" + std::string(18, 'x');
-    for (const MarshalledName& name : {MarshalledName{MarshalledName::Certificate, hash},
-                                       MarshalledName{MarshalledName::User, "älice"}}) {
-        const std::string text = host::marshal(name);
-        EXPECT_TRUE(host::isMarshalled(text));
-        EXPECT_EQ(*host::unmarshal(text), name);
-    }
-    EXPECT_EQ(host::marshal({MarshalledName::User, "Al"}), "@@U416c");
+    const std::string hash(20, '\xFF'), text = "@@C" + std::string(40, 'f');
+    EXPECT_TRUE(host::isMarshalled(text));
+    EXPECT_EQ(*host::unmarshal(text), (MarshalledName{MarshalledName::Certificate, hash}));
+    EXPECT_EQ(*host::unmarshal("@@U416c"), (MarshalledName{MarshalledName::User, "Al"}));
     EXPECT_FALSE(host::isMarshalled("alice@@U"));
     for (const char* name : {"alice", "@@U", "@@U4", "@@Uxy", "@@C", "@@C0123"})
         EXPECT_EQ(host::unmarshal(name).code(), Error::BadParameter) << name;
