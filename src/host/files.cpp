@@ -125,6 +125,8 @@ std::FILE* openStream(const std::string& path, const char* mode) {
 
 Result<std::string> readFile(const std::string& path, int flags, size_t largest) {
     const Descriptor file(open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK | flags));
+    if (!file && errno == ELOOP && flags & O_NOFOLLOW)
+        return Failure{Error::BadParameter};
     struct stat status;
     if (!file || fstat(file.get(), &status) != 0)
         return Failure{fromErrno(errno)};
@@ -143,6 +145,12 @@ Result<std::string> readFile(const std::string& path, int flags, size_t largest)
             return Failure{Error::TooLarge};
     }
     return text;
+}
+
+bool isPrivateFolder(const std::string& path) {
+    struct stat status;
+    return lstat(path.c_str(), &status) == 0 && S_ISDIR(status.st_mode) &&
+           status.st_uid == geteuid() && !(status.st_mode & (S_IWGRP | S_IWOTH));
 }
 
 ErrorCode replaceFile(std::string_view path, std::string_view content, const AccessRule& rule) {
@@ -215,10 +223,12 @@ public:
                  "removals.json"),
           m_lock(FileLock::take(m_file + ".lock", Wait{std::chrono::seconds(10)})) {}
 
-    ErrorCode lockError() const { return m_lock.code(); }
-
-    std::vector<std::string> load() const {
+    Result<std::vector<std::string>> load() const {
+        if (!m_lock)
+            return Failure{m_lock.code()};
         const auto text = readFile(m_file, O_NOFOLLOW);
+        if (!text && text.code() != Error::NotFound)
+            return Failure{text.code()};
         const auto list = parseJson(text ? *text : "[]");
         std::vector<std::string> paths;
         for (const auto& path : list) {
@@ -268,20 +278,20 @@ ErrorCode removeLater(std::string_view path) {
         return fromErrno(error.value());
 
     const Removals removals;
-    if (removals.lockError())
-        return removals.lockError();
     auto paths = removals.load();
-    paths.push_back(parent / entry.filename());
-    return removals.store(paths);
+    if (!paths)
+        return paths.code();
+    paths->push_back(parent / entry.filename());
+    return removals.store(*paths);
 }
 
 void finishRemovals() {
     const Removals removals;
-    if (removals.lockError())
+    const auto paths = removals.load();
+    if (!paths)
         return;
     std::vector<std::string> remaining;
-    const auto paths = removals.load();
-    for (const std::string& path : paths) {
+    for (const std::string& path : *paths) {
         const fs::path entry(path);
         const Descriptor parent = openWithoutLinks(entry.parent_path());
         if (!parent)
@@ -291,7 +301,7 @@ void finishRemovals() {
         if (error)
             remaining.push_back(path);
     }
-    if (!paths.empty())
+    if (!paths->empty())
         removals.store(remaining);
 }
 

@@ -65,10 +65,6 @@ bool isMarshalled(std::string_view name) {
     return name.starts_with("@@C") || name.starts_with("@@U");
 }
 
-std::string marshal(const MarshalledName& name) {
-    return (name.kind == MarshalledName::Certificate ? "@@C" : "@@U") + toHex(name.value);
-}
-
 Result<MarshalledName> unmarshal(std::string_view name) {
     const auto value = isMarshalled(name) ? fromHex(name.substr(3)) : std::nullopt;
     const bool isHash = name.starts_with("@@C");
