@@ -211,9 +211,11 @@ TEST_F(Agent, asksTheConsoleForStatistics) {
         {"computerName", getComputerName()}, {"consoleUser", "alice"}, {"isHeadless", true}};
     EXPECT_EQ(next(), all);
 
-    onQueue([&] { user = "bob"; });
-    m_appliance.tell({request});
-    EXPECT_EQ(next(), nlohmann::json({{"consoleUser", "bob"}}));
+    for (const std::string& name : {std::string(129, 'x'), std::string("bob")}) {
+        onQueue([&] { user = name; });
+        m_appliance.tell({request});
+        EXPECT_EQ(next()["consoleUser"], name == "bob" ? name : "") << "which is too long";
+    }
 
     // Nobody there
     m_agent->eventConsoleStatsRequested.disconnect(&m_slots);
@@ -222,6 +224,26 @@ TEST_F(Agent, asksTheConsoleForStatistics) {
     m_process.eventContext().settle();
     host::shiftClocks(10s, 10s);
     EXPECT_EQ(next(), nlohmann::json({{"consoleUser", ""}}));
+}
+
+// The CPU load takes a second to measure.
+TEST_F(Agent, isNotKeptBusyByWhoAsksForStatisticsAgainAndAgain) {
+    m_appliance.on("thinHarlenAuthenticate",
+                   {"send thinHarlenAuthenticateSuccess key= updateToken=TOKEN",
+                    R"(send thinHarlenConfigUpdate 'configuration=sattr=cpu\;up\;;ct=1')",
+                    "send thinHarlenRequestStatsUpdate"});
+    start([this] {
+        m_agent->eventConsoleStatsRequested.connect(&m_slots,
+                                                    [this] { m_agent->submitConsoleStats({}); });
+    });
+    m_appliance.wait("thinHarlenStatsUpdate");
+    const auto begin = std::chrono::steady_clock::now();
+    onQueue([this] {
+        for (int i = 0; i < 100; ++i)
+            m_agent->requestSendStats();
+    });
+    EXPECT_LT(std::chrono::steady_clock::now() - begin, 50s);
+    m_appliance.wait("thinHarlenStatsUpdate");
 }
 
 }  // namespace
