@@ -39,7 +39,7 @@ protected:
         housekeeping();
     }
     void housekeeping() {
-        onQueue([this] { m_logic->housekeeping(); });
+        onQueue([this] { m_logic->housekeeping(m_settings); });
     }
     std::string nextNow() {
         m_process.eventContext().settle();
