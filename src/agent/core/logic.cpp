@@ -221,6 +221,7 @@ bool HarlenClientLogic::isExpired() {
 
 void HarlenClientLogic::reconnectToCluster() {
     LOG(HARLEN_CLIENT, INFO) << "Initiating reconnect to Cluster node";
+    m_nextPassiveUpdate = 0;  // a passive agent has to report there, not tomorrow
     m_session.disconnect();
     m_session.requestConnect();
 }

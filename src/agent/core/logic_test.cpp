@@ -274,6 +274,19 @@ TEST_F(Logic, goesToAnotherNodeWhenThisOneIsFull) {
     expectConnection();
 }
 
+TEST_F(Logic, checksInAtAnotherNodeWhenThisOneIsFull) {
+    m_settings.setConnectionType(HarlenClientConnectionType::Passive);
+    m_appliance.once("thinHarlenAuthenticate",
+                     {"send thinHarlenAuthenticateSuccess key= updateToken=TOKEN",
+                      "send thinHarlenConfigUpdate 'configuration=ct=2;ics=1;thc=1;mrd=1;acs=1;"
+                      "rpi=1440;pdi=1440;sct=100;scc=120'"});
+    start();
+    expectConnection();
+    EXPECT_EQ(m_process.next(), "onConnectionStateChanged disconnected");
+    housekeeping();
+    expectConnection();
+}
+
 // A process that fails at everything.
 class Failing : public harlen::TestAgent {
 public:
