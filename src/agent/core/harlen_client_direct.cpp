@@ -208,8 +208,8 @@ void HarlenClientDirect::DetectProxyAction::start() {
     TRACE(HARLEN_CLIENT, DBG1, "HarlenClientDirect::DetectProxyAction::start");
     if (!isOffered(*this))
         return;
-    setBusy(true);
     m_detection.start(true);
+    setBusy(true);
 }
 
 // Uninstall
