@@ -34,7 +34,7 @@ HarlenClientDirect::HarlenClientDirect(ev::ContextInterface& context,
     : m_context(context),
       m_factory(factory),
       m_settings(db),
-      m_sessionClient(m_settings, factory),
+      m_sessionClient(m_settings, factory, context),
       m_jobs(m_settings, factory),
       m_logic(*this, m_settings) {
     TRACE(HARLEN_CLIENT, DBG1, "HarlenClientDirect::HarlenClientDirect");

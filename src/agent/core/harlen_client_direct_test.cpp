@@ -167,6 +167,19 @@ TEST_F(Agent, startsSessions) {
               m_machine.path() + "data/tmp/launch-" + hash + "-client.run " + startInfo);
 }
 
+TEST_F(Agent, goesOnWhileTheProgramOfASessionIsOnItsWay) {
+    setupAppDataDir(m_machine.path() + "data");
+    m_appliance.on("/get_wqc", {"stall"});
+    start();
+    waitFor(" connected to \nhelp.example");
+    const auto begin = std::chrono::steady_clock::now();
+    m_appliance.tell({"send thinHarlenStartSession key=KEY quietMode=1 startInformation=" +
+                      std::string(30, 'i')});
+    m_appliance.wait("/get_wqc");
+    onQueue([this] { m_agent.reset(); });
+    EXPECT_LT(std::chrono::steady_clock::now() - begin, 50s);
+}
+
 TEST_F(Agent, isRemovedOnlyWhenTheProgramInsists) {
     start();
     waitFor(" connected to \nhelp.example");
