@@ -60,6 +60,10 @@ public:
     // Without a name it is a second store of the same settings.
     virtual std::unique_ptr<AConfigDB> openSection(std::string_view name) = 0;
 
+    // For reading several values of one moment at the cost of one. It may not notice what changes
+    // from now on, so don't keep it, and change the settings elsewhere.
+    virtual std::unique_ptr<AConfigDB> snapshot() { return openSection({}); }
+
     // Adds the values of a section to one of another store, and with `recursive` all below it.
     void copySubtree(std::string_view from, AConfigDB& target, std::string_view to, bool recursive);
 

@@ -6,6 +6,27 @@
 
 using host::Error;
 
+namespace {
+
+// What a file said at one moment.
+class IniSnapshot : public AIniConfigDB {
+public:
+    IniSnapshot(std::shared_ptr<const std::string> text, std::string section)
+        : AIniConfigDB(std::move(section)), m_text(std::move(text)) {}
+
+    std::unique_ptr<AConfigDB> openSection(std::string_view name) override {
+        return std::make_unique<IniSnapshot>(m_text, within(name));
+    }
+
+private:
+    IniText read() const override { return IniText(*m_text); }
+    bool change(const Edit&) override { return false; }
+
+    const std::shared_ptr<const std::string> m_text;
+};
+
+}  // namespace
+
 CINIFileConfigDB::CINIFileConfigDB(const CPath& path, std::string_view section,
                                    bool createIfMissing)
     : AIniConfigDB(std::string(section)), m_file(path) {
@@ -18,6 +39,10 @@ CINIFileConfigDB::CINIFileConfigDB(const CPath& path, std::string_view section,
 
 std::unique_ptr<AConfigDB> CINIFileConfigDB::openSection(std::string_view name) {
     return std::unique_ptr<AConfigDB>(new CINIFileConfigDB(m_file, within(name)));
+}
+
+std::unique_ptr<AConfigDB> CINIFileConfigDB::snapshot() {
+    return std::make_unique<IniSnapshot>(std::make_shared<std::string>(read().take()), within({}));
 }
 
 IniText CINIFileConfigDB::read() const {

@@ -17,6 +17,7 @@ public:
                               bool createIfMissing = true);
 
     std::unique_ptr<AConfigDB> openSection(std::string_view name) override;
+    std::unique_ptr<AConfigDB> snapshot() override;
 
 private:
     CINIFileConfigDB(const SettingsFile& file, std::string section)

@@ -28,6 +28,10 @@ std::unique_ptr<AConfigDB> CMirrorConfigDB::openSection(std::string_view name) {
         *m_primary->openSection(name), *m_secondary->openSection(name), m_readSync, m_mirrorWrites);
 }
 
+std::unique_ptr<AConfigDB> CMirrorConfigDB::snapshot() {
+    return std::make_unique<CMirrorConfigDB>(*m_primary->snapshot(), *m_secondary->snapshot());
+}
+
 void CMirrorConfigDB::deleteValue(std::string_view key, std::string_view section) {
     m_primary->deleteValue(key, section);
     m_secondary->deleteValue(key, section);

@@ -18,6 +18,7 @@ public:
                     bool mirrorWrites = false);
 
     std::unique_ptr<AConfigDB> openSection(std::string_view name) override;
+    std::unique_ptr<AConfigDB> snapshot() override;
     void deleteValue(std::string_view key, std::string_view section = {}) override;
     void deleteSection(std::string_view section) override;
     std::vector<std::string> listKeys(std::string_view section = {}) override;

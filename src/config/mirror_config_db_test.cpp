@@ -67,6 +67,20 @@ TEST_F(MirrorTest, sectionsAreMirrorsToo) {
     EXPECT_EQ(m_secondary.getInt("max_offline_days", 0, "deploy-params"), 9);
 }
 
+TEST_F(MirrorTest, snapshotsShowOneMoment) {
+    CMirrorConfigDB mirror(m_primary, m_secondary);
+    m_primary.setValue("a", "1", "x");
+    m_secondary.setValue("b", "1", "x");
+    const auto section = mirror.openSection("x");
+    const auto before = section->snapshot();
+    m_primary.setValue("a", "2", "x");
+    m_secondary.setValue("b", "2", "x");
+    EXPECT_EQ(before->getInt("a") + before->getInt("b"), 2);
+    EXPECT_EQ(section->snapshot()->getInt("a"), 2);
+    EXPECT_FALSE(before->setInt("a", 3));
+    EXPECT_EQ(section->getInt("a"), 2);
+}
+
 // What an installer left would otherwise be taken over again at each start.
 TEST_F(MirrorTest, deletesFromBothFiles) {
     CMirrorConfigDB mirror(m_primary, m_secondary);

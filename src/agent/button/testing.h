@@ -38,7 +38,7 @@ struct TestButton {
     const TestSite site{{"HOSTS", appliance.host()}, {"WWWHOST", "www.example"}};
     TestAgent agent{machine};
     HarlenClientEvents events;
-    SessionClient client{agent.settings(), agent.connectionFactory()};
+    SessionClient client{agent.settings(), agent.connectionFactory(), agent.eventContext()};
     TransportServerIPC transport{agent.eventContext()};
     dato::rp::Server server{transport};
     NLSContext nls{agent.settings().db(), agent.connectionFactory()};

@@ -34,7 +34,7 @@ HarlenClientDirect::HarlenClientDirect(ev::ContextInterface& context,
     : m_context(context),
       m_factory(factory),
       m_settings(db),
-      m_sessionClient(m_settings, factory),
+      m_sessionClient(m_settings, factory, context),
       m_jobs(m_settings, factory),
       m_logic(*this, m_settings) {
     TRACE(HARLEN_CLIENT, DBG1, "HarlenClientDirect::HarlenClientDirect");
@@ -57,7 +57,7 @@ void HarlenClientDirect::ready() {
     TRACE(HARLEN_CLIENT, DBG1, "HarlenClientDirect::ready");
     if (m_housekeepingTimer)
         return;
-    refresh();
+    refresh(m_settings);
     describe();
     m_enableAction.state().eventValueChanged.connect(&m_slots, [this] { describe(); });
     m_state.eventValueChanged.connect(&m_slots, [this] { describe(); });
@@ -75,19 +75,21 @@ void HarlenClientDirect::ready() {
 }
 
 void HarlenClientDirect::housekeeping() {
-    m_logic.housekeeping();
-    refresh();
+    const auto store = m_settings.db().snapshot();
+    const harlen::HarlenClientSettings now(*store);
+    m_logic.housekeeping(now);
+    refresh(now);
 }
 
-void HarlenClientDirect::refresh() {
+void HarlenClientDirect::refresh(const harlen::HarlenClientSettings& now) {
     m_enableAction.setAvailability(
-        m_logic.isEnableActionAvailable() ? Availability::Enabled : Availability::Hidden, {});
+        m_logic.isEnableActionAvailable(now) ? Availability::Enabled : Availability::Hidden, {});
     if (m_logic.isEnabled())
         m_enableAction.markRunning();
-    m_connectionType.set(m_settings.connectionType());
-    m_notificationEnabled.set(m_settings.vorlaNotificationEnabled());
-    m_authorizationEnabled.set(m_settings.vorlaAuthorizationEnabled());
-    m_scheduleEnabled.set(m_settings.vorlaScheduleEnabled());
+    m_connectionType.set(now.connectionType());
+    m_notificationEnabled.set(now.vorlaNotificationEnabled());
+    m_authorizationEnabled.set(now.vorlaAuthorizationEnabled());
+    m_scheduleEnabled.set(now.vorlaScheduleEnabled());
 }
 
 void HarlenClientDirect::describe() {
@@ -206,8 +208,8 @@ void HarlenClientDirect::DetectProxyAction::start() {
     TRACE(HARLEN_CLIENT, DBG1, "HarlenClientDirect::DetectProxyAction::start");
     if (!isOffered(*this))
         return;
-    setBusy(true);
     m_detection.start(true);
+    setBusy(true);
 }
 
 // Uninstall

@@ -119,10 +119,10 @@ private:
     void terminateForUpgrade() override { eventTerminateForUpgrade.emit(); }
     void onCheckInFinished(CheckInResult result) override { m_connectNowAction.report(result); }
     void onConnectionStateChanged(HarlenClientState state) override { m_state.set(state, {}); }
-    void onConfigApplied() override { refresh(); }
+    void onConfigApplied() override { refresh(m_settings); }
 
     void housekeeping();
-    void refresh();
+    void refresh(const harlen::HarlenClientSettings& now);
     void describe();
 
     ev::ContextInterface& m_context;

@@ -167,6 +167,19 @@ TEST_F(Agent, startsSessions) {
               m_machine.path() + "data/tmp/launch-" + hash + "-client.run " + startInfo);
 }
 
+TEST_F(Agent, goesOnWhileTheProgramOfASessionIsOnItsWay) {
+    setupAppDataDir(m_machine.path() + "data");
+    m_appliance.on("/get_wqc", {"stall"});
+    start();
+    waitFor(" connected to \nhelp.example");
+    const auto begin = std::chrono::steady_clock::now();
+    m_appliance.tell({"send thinHarlenStartSession key=KEY quietMode=1 startInformation=" +
+                      std::string(30, 'i')});
+    m_appliance.wait("/get_wqc");
+    onQueue([this] { m_agent.reset(); });
+    EXPECT_LT(std::chrono::steady_clock::now() - begin, 50s);
+}
+
 TEST_F(Agent, isRemovedOnlyWhenTheProgramInsists) {
     start();
     waitFor(" connected to \nhelp.example");
@@ -211,9 +224,11 @@ TEST_F(Agent, asksTheConsoleForStatistics) {
         {"computerName", getComputerName()}, {"consoleUser", "alice"}, {"isHeadless", true}};
     EXPECT_EQ(next(), all);
 
-    onQueue([&] { user = "bob"; });
-    m_appliance.tell({request});
-    EXPECT_EQ(next(), nlohmann::json({{"consoleUser", "bob"}}));
+    for (const std::string& name : {std::string(129, 'x'), std::string("bob")}) {
+        onQueue([&] { user = name; });
+        m_appliance.tell({request});
+        EXPECT_EQ(next()["consoleUser"], name == "bob" ? name : "") << "which is too long";
+    }
 
     // Nobody there
     m_agent->eventConsoleStatsRequested.disconnect(&m_slots);
@@ -222,6 +237,26 @@ TEST_F(Agent, asksTheConsoleForStatistics) {
     m_process.eventContext().settle();
     host::shiftClocks(10s, 10s);
     EXPECT_EQ(next(), nlohmann::json({{"consoleUser", ""}}));
+}
+
+// The CPU load takes a second to measure.
+TEST_F(Agent, isNotKeptBusyByWhoAsksForStatisticsAgainAndAgain) {
+    m_appliance.on("thinHarlenAuthenticate",
+                   {"send thinHarlenAuthenticateSuccess key= updateToken=TOKEN",
+                    R"(send thinHarlenConfigUpdate 'configuration=sattr=cpu\;up\;;ct=1')",
+                    "send thinHarlenRequestStatsUpdate"});
+    start([this] {
+        m_agent->eventConsoleStatsRequested.connect(&m_slots,
+                                                    [this] { m_agent->submitConsoleStats({}); });
+    });
+    m_appliance.wait("thinHarlenStatsUpdate");
+    const auto begin = std::chrono::steady_clock::now();
+    onQueue([this] {
+        for (int i = 0; i < 100; ++i)
+            m_agent->requestSendStats();
+    });
+    EXPECT_LT(std::chrono::steady_clock::now() - begin, 50s);
+    m_appliance.wait("thinHarlenStatsUpdate");
 }
 
 }  // namespace

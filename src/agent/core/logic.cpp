@@ -31,6 +31,10 @@ int64_t later(int64_t time, int64_t seconds) {
     return __builtin_add_overflow(time, seconds, &sum) ? std::numeric_limits<int64_t>::max() : sum;
 }
 
+bool isPassive(const HarlenClientSettings& settings) {
+    return settings.connectionType() == HarlenClientConnectionType::Passive;
+}
+
 }  // namespace
 
 HarlenClientLogic::HarlenClientLogic(HarlenClientProcessInterface& process,
@@ -82,7 +86,7 @@ void HarlenClientLogic::setEnabled() {
 
 void HarlenClientLogic::setDisabled() {
     TRACE(HARLEN_CLIENT, DBG1, "harlen::HarlenClientLogic::setDisabled");
-    if (!isEnableActionAvailable()) {
+    if (!isEnableActionAvailable(m_settings)) {
         LOG(HARLEN_CLIENT, WARNING)
             << "Called setDisabled() when the disabling functionality is disabled!";
         return;
@@ -94,19 +98,19 @@ void HarlenClientLogic::setDisabled() {
     }
 }
 
-bool HarlenClientLogic::isEnableActionAvailable() const {
-    return !m_settings.restrictVorlaUninstall() && getProductType() != ProductType::Zask;
+bool HarlenClientLogic::isEnableActionAvailable(const HarlenClientSettings& settings) {
+    return !settings.restrictVorlaUninstall() && getProductType() != ProductType::Zask;
 }
 
 // Housekeeping
 
-void HarlenClientLogic::housekeeping() {
+void HarlenClientLogic::housekeeping(const HarlenClientSettings& now) {
     if (!std::exchange(m_hasSystemId, true))
         makeSystemId();
-    guarded([this] {
+    guarded([&] {
         TRACE(HARLEN_CLIENT, DBG1, "harlen::HarlenClientLogic::housekeeping_droneOrUser");
         m_session.start();
-        switch (m_settings.externalUninstallState()) {
+        switch (now.externalUninstallState()) {
             case Removal::Requested:
                 informServerOfRemoval();
                 break;
@@ -117,7 +121,7 @@ void HarlenClientLogic::housekeeping() {
                     << "Ignoring housekeeping since we're supposed to be uninstalling soon.";
                 break;
             default:
-                connectWhenDue();
+                connectWhenDue(now);
         }
     })();
 }
@@ -144,27 +148,27 @@ void HarlenClientLogic::updateOnlineHeartbeat() {
 
 // Connecting
 
-void HarlenClientLogic::connectWhenDue() {
+void HarlenClientLogic::connectWhenDue(const HarlenClientSettings& now) {
     const bool isIdle = m_state == HarlenClientState::Disconnected;
-    if (isPassive()) {
+    if (isPassive(now)) {
         if (haveChangesOccurred()) {
             LOG(HARLEN_CLIENT, NOTICE) << "Starting reconnect logic to get a check-in and "
                                           "hail-marying a single connect";
             m_nextPassiveUpdate = 0;
             async_connect();
         } else if (isIdle) {
-            consult(m_passivePolicy);
+            consult(m_passivePolicy, now);
         }
     } else if (!m_isEnabled) {
         if (isConnected())
             m_session.disconnect();
     } else if (isIdle) {
-        consult(m_activePolicy);
+        consult(m_activePolicy, now);
     }
 }
 
-void HarlenClientLogic::consult(CClientConnector& policy) {
-    if (m_settings.reconnectNow()) {
+void HarlenClientLogic::consult(CClientConnector& policy, const HarlenClientSettings& now) {
+    if (now.reconnectNow()) {
         m_settings.setReconnectNow(false);
         setEnabled();
         return;
@@ -217,6 +221,7 @@ bool HarlenClientLogic::isExpired() {
 
 void HarlenClientLogic::reconnectToCluster() {
     LOG(HARLEN_CLIENT, INFO) << "Initiating reconnect to Cluster node";
+    m_nextPassiveUpdate = 0;  // a passive agent has to report there, not tomorrow
     m_session.disconnect();
     m_session.requestConnect();
 }
@@ -295,7 +300,7 @@ void HarlenClientLogic::onConnectionStatusChanged(HarlenClientState state) {
 }
 
 void HarlenClientLogic::checkIn() {
-    if (!isPassive()) {
+    if (!isPassive(m_settings)) {
         LOG(HARLEN_CLIENT, WARNING)
             << "Ignoring check in request since we are not in passive mode.";
         return;

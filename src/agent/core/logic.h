@@ -27,13 +27,14 @@ public:
     // Both have to outlive it.
     HarlenClientLogic(HarlenClientProcessInterface& process, HarlenClientSettings& settings);
 
-    // To be called every three seconds. Nothing connects before the first time.
-    void housekeeping();
+    // To be called every three seconds, with the settings of that moment. Nothing connects before
+    // the first time.
+    void housekeeping(const HarlenClientSettings& now);
 
     bool isEnabled() const { return m_isEnabled; }
     void setEnabled();
     void setDisabled();
-    bool isEnableActionAvailable() const;
+    static bool isEnableActionAvailable(const HarlenClientSettings& settings);
 
     // For a passive agent. The process hears how it ended.
     void checkIn();
@@ -67,8 +68,8 @@ private:
     void makeSystemId();
     void updateOnlineHeartbeat();
 
-    void connectWhenDue();
-    void consult(CClientConnector& policy);
+    void connectWhenDue(const HarlenClientSettings& now);
+    void consult(CClientConnector& policy, const HarlenClientSettings& now);
     bool haveChangesOccurred();
     bool haveInterfacesChanged();
     bool hasUserChanged();
@@ -79,10 +80,6 @@ private:
     void informServerOfRemoval();
     void unharl(const std::string& reason);
     void finishCheckIn(CheckInResult result);
-
-    bool isPassive() const {
-        return m_settings.connectionType() == HarlenClientConnectionType::Passive;
-    }
 
     HarlenClientProcessInterface& m_process;
     HarlenClientSettings& m_settings;

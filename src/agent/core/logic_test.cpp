@@ -39,7 +39,7 @@ protected:
         housekeeping();
     }
     void housekeeping() {
-        onQueue([this] { m_logic->housekeeping(); });
+        onQueue([this] { m_logic->housekeeping(m_settings); });
     }
     std::string nextNow() {
         m_process.eventContext().settle();
@@ -269,6 +269,19 @@ TEST_F(Logic, goesToAnotherNodeWhenThisOneIsFull) {
     EXPECT_EQ(m_process.next(), "onConfigApplied");
     m_appliance.tell({config + "sct=100;scc=120'"});
     EXPECT_EQ(m_process.next(), "onConfigApplied");
+    EXPECT_EQ(m_process.next(), "onConnectionStateChanged disconnected");
+    housekeeping();
+    expectConnection();
+}
+
+TEST_F(Logic, checksInAtAnotherNodeWhenThisOneIsFull) {
+    m_settings.setConnectionType(HarlenClientConnectionType::Passive);
+    m_appliance.once("thinHarlenAuthenticate",
+                     {"send thinHarlenAuthenticateSuccess key= updateToken=TOKEN",
+                      "send thinHarlenConfigUpdate 'configuration=ct=2;ics=1;thc=1;mrd=1;acs=1;"
+                      "rpi=1440;pdi=1440;sct=100;scc=120'"});
+    start();
+    expectConnection();
     EXPECT_EQ(m_process.next(), "onConnectionStateChanged disconnected");
     housekeeping();
     expectConnection();

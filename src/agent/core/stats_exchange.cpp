@@ -1,12 +1,17 @@
 #include "agent/core/stats_exchange.h"
 
+#include <algorithm>
+#include <utility>
+
 #include "agent/core/guarded.h"
 #include "agent/core/logic.h"
 #include "agent/endpoint/stats.h"
+#include "runtime/clocks.h"
 
 namespace harlen {
 namespace {
 
+constexpr int leastMeasurement = 1000;  // milliseconds
 constexpr int consoleTimeout = 10'000;
 // The session of a passive agent ends after ten seconds of silence, with nothing reported.
 constexpr int passiveConsoleTimeout = 5'000;
@@ -33,17 +38,21 @@ StatsExchange::StatsSelection differences(const wire::HarlenClient& a,
 }  // namespace
 
 StatsExchange::StatsExchange(HarlenClientLogic& logic)
-    : m_logic(logic), m_timeout(logic.processInterface().eventContext().createTimer()) {
-    m_timeout->setSingleShot(true);
-    m_timeout->eventFired.connect(&m_slots, guarded([this] { submit({}); }));
+    : m_logic(logic), m_answerTimer(logic.processInterface().eventContext().createTimer()) {
+    getCpuLoad(m_sampler);  // which begins to measure
+    m_answerTimer->setSingleShot(true);
+    m_answerTimer->eventFired.connect(&m_slots, guarded([this] { answer(); }));
 }
 
 void StatsExchange::request(const StatsSelection& wanted) {
     m_requested = wanted;
-    m_isPending = true;
+    m_requestTime = clocks::monotonicMilliseconds();
+    getCpuLoad(m_sampler);
+    m_isConsoleAwaited = true;
+    m_console = {};
     const bool isPassive =
         m_logic.settings().connectionType() == HarlenClientConnectionType::Passive;
-    m_timeout->restart(isPassive ? passiveConsoleTimeout : consoleTimeout);
+    m_answerTimer->restart(isPassive ? passiveConsoleTimeout : consoleTimeout);
     StatsSelection fromConsole = wanted;
     fromConsole.intersect(consoleOnly());
     eventConsoleStatsRequested.emit(fromConsole);
@@ -56,10 +65,20 @@ void StatsExchange::repeatRequest() {
 }
 
 void StatsExchange::submit(const wire::HarlenClient& consoleStats) {
-    if (!m_isPending)
+    if (!std::exchange(m_isConsoleAwaited, false))
         return;
     TRACE(HARLEN_CLIENT, DBG1, "HarlenClientDirect::submitConsoleStats");
-    m_isPending = false;
+    for (unsigned ordinal = 0; ordinal < m_console.metaClass().attributeCount(); ++ordinal) {
+        const dato::mo::AttributeBase& attribute = consoleStats.attribute(ordinal);
+        if (consoleOnly().test(ordinal) && attribute.validate().empty())
+            m_console.attribute(ordinal).copyFrom(attribute, false);
+    }
+    const int64_t passed = clocks::monotonicMilliseconds() - m_requestTime;
+    m_answerTimer->restart(int(std::max<int64_t>(leastMeasurement - passed, 0)));
+}
+
+void StatsExchange::answer() {
+    m_isConsoleAwaited = false;
     if (!m_logic.isConnected()) {
         LOG(HARLEN_CLIENT, WARNING) << "Not sending stats (2) since we are not connected.";
         return;
@@ -72,7 +91,7 @@ void StatsExchange::submit(const wire::HarlenClient& consoleStats) {
     wire::HarlenClient record;
     collect(record, own);
     // What nobody has submitted is empty, or the appliance would go on showing who has left.
-    copyAttributes(record, consoleStats, fromConsole, true);
+    copyAttributes(record, m_console, fromConsole, true);
 
     StatsSelection news = m_requested;
     if (!std::exchange(m_isFirst, false))
@@ -90,11 +109,10 @@ void StatsExchange::sendAll() {
 }
 
 StatsExchange::StatsSelection StatsExchange::collect(wire::HarlenClient& record,
-                                                     const StatsSelection& wanted) const {
+                                                     const StatsSelection& wanted) {
     HarlenClientProcessInterface& process = m_logic.processInterface();
-    PerformanceSampler sampler;
     StatsSelection written =
-        collectHarlenClientStats(record, wanted, sampler, m_logic.isEnabled(), process.isDrone(),
+        collectHarlenClientStats(record, wanted, m_sampler, m_logic.isEnabled(), process.isDrone(),
                                  &process.connectionFactory());
     const std::string headless = m_logic.settings().db().getValue("headless", "0", "install");
     record.isHeadless.setAndMark(written, headless == "1");

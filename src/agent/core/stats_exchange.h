@@ -1,8 +1,10 @@
 #pragma once
 
+#include <cstdint>
 #include <memory>
 
 #include "agent/common/events.h"
+#include "platform/environment.h"
 #include "runtime/timer.h"
 
 namespace harlen {
@@ -13,7 +15,8 @@ class HarlenClientLogic;
 //
 // Some of it can only be seen in the session of the user at the console. So a request goes on to
 // the processes there, and is answered with what the first of them submits or, when none does,
-// after ten seconds without it.
+// after ten seconds without it. But not within the first second, for which the CPU load is
+// measured; so nobody keeps the service busy by asking again and again.
 class StatsExchange {
 public:
     using StatsSelection = HarlenClientEvents::StatsSelection;
@@ -22,7 +25,7 @@ public:
 
     void request(const StatsSelection& wanted);
     void repeatRequest();
-    // What nobody waits for any more is dropped.
+    // What nobody waits for any more is dropped, and so is what the appliance wouldn't take.
     void submit(const wire::HarlenClient& consoleStats);
 
     // Sends the whole record at once, with what this process sees itself.
@@ -33,15 +36,20 @@ public:
     signals::signal<StatsSelection> eventConsoleStatsRequested;
 
 private:
+    void answer();
     // Returns what it has written, which may be more than is wanted.
-    StatsSelection collect(wire::HarlenClient& record, const StatsSelection& wanted) const;
+    StatsSelection collect(wire::HarlenClient& record, const StatsSelection& wanted);
 
     HarlenClientLogic& m_logic;
     wire::HarlenClient m_record;  // as last sent
     StatsSelection m_requested;
-    bool m_isPending = false;
     bool m_isFirst = true;
-    std::unique_ptr<ev::Timer> m_timeout;
+
+    int64_t m_requestTime = 0;  // monotonic milliseconds
+    PerformanceSampler m_sampler;
+    bool m_isConsoleAwaited = false;
+    wire::HarlenClient m_console;  // what it has submitted
+    std::unique_ptr<ev::Timer> m_answerTimer;
     signals::has_slots m_slots;  // last
 };
 

@@ -85,24 +85,46 @@ std::string makeLaunchCopy(const CPath& program) {
 
 }  // namespace
 
-bool SessionClient::spawnSession(const std::string& startInfo) {
+void SessionClient::spawnSession(const std::string& startInfo) {
     TRACE(HARLEN_CLIENT, DBG1, "HarlenClientDirect::spawnSession");
     if (startInfo.size() < shortestStartInfo) {
         LOG(NONE, NOTICE) << "ignoring invalid spawnSession request";
-        return false;
+        return;
     }
+    // Any user may have links.
+    constexpr int mostWaiting = 10;
+    if (m_waiting == mostWaiting) {
+        LOG(NONE, ERROR) << "ignoring spawnSession request since too many others wait";
+        return;
+    }
+    ++m_waiting;
+    m_requests.enqueue([this, startInfo] {
+        prepareSession(startInfo);
+        --m_waiting;
+    });
+    if (!m_thread.isRunning())
+        m_thread.start("wqc", [this] { m_requests.exec(); });
+}
+
+void SessionClient::prepareSession(const std::string& startInfo) {
     const char* step = "downloading wqc installer";
     try {
         const std::string program = download_wqc();
         step = "launching wqc";
-        const std::string copy = makeLaunchCopy(program);
-        if (eventLaunchWQC.connectionCount() == 0)
-            LOG(HARLEN_CLIENT, ERROR) << "no slots connected to eventLaunchWQC";
-        eventLaunchWQC.emit(copy, startInfo);
-        return true;
+        m_delegator->defer(
+            [this, copy = makeLaunchCopy(program), startInfo] { launch(copy, startInfo); });
     } catch (const std::exception& error) {
         LOG(NONE, ERROR) << "exception while " << step << " -- " << error.what();
-        return false;
+    }
+}
+
+void SessionClient::launch(const std::string& program, const std::string& startInfo) {
+    if (eventLaunchWQC.connectionCount() == 0)
+        LOG(HARLEN_CLIENT, ERROR) << "no slots connected to eventLaunchWQC";
+    try {
+        eventLaunchWQC.emit(program, startInfo);
+    } catch (const std::exception& error) {
+        LOG(NONE, ERROR) << "exception while launching wqc -- " << error.what();
     }
 }
 

@@ -1,12 +1,16 @@
 #pragma once
 
+#include <atomic>
+#include <memory>
 #include <mutex>
 #include <string>
 
 #include "agent/common/settings.h"
 #include "net/fennor_connection_factory.h"
 #include "runtime/clocks.h"
+#include "runtime/context.h"
 #include "runtime/signals.h"
+#include "runtime/thread.h"
 #include "socket/http_response.h"
 
 namespace harlen {
@@ -15,15 +19,16 @@ namespace harlen {
 // used; the agent keeps a copy.
 class SessionClient {
 public:
-    // Both have to outlive it.
-    SessionClient(HarlenClientSettings& settings, CFennorConnectionFactory& factory)
-        : m_settings(settings), m_factory(factory) {}
+    // All of them have to outlive it.
+    SessionClient(HarlenClientSettings& settings, CFennorConnectionFactory& factory,
+                  ev::ContextInterface& context)
+        : m_settings(settings), m_factory(factory), m_delegator(context.createCallDelegator()) {}
 
-    // Starts a session on request of the appliance or of a link. False when it can't, which is
-    // logged. May take as long as download_wqc().
-    bool spawnSession(const std::string& startInfo);
-    // The path of a program to start, and the start information to give it. On the thread of who
-    // asks for the session.
+    // Starts a session on request of the appliance or of a link, as soon as the approved program is
+    // there. Returns at once; what goes wrong is logged. For the context's thread.
+    void spawnSession(const std::string& startInfo);
+    // The path of a program to start, and the start information to give it. On the context's
+    // thread.
     signals::signal<std::string, std::string> eventLaunchWQC;
 
     // The path of the approved program, which is downloaded when there is none or a newer one.
@@ -32,6 +37,8 @@ public:
     std::string download_wqc();
 
 private:
+    void prepareSession(const std::string& startInfo);
+    void launch(const std::string& program, const std::string& startInfo);
     std::string findCachedHash();
     std::string store(CHTTPResponse& response);
 
@@ -39,6 +46,11 @@ private:
     CFennorConnectionFactory& m_factory;
     std::timed_mutex m_mutex;  // held for a whole download
     clocks::Seconds m_lastCheck;
+
+    const std::unique_ptr<CallDelegator> m_delegator;
+    std::atomic<int> m_waiting = 0;
+    ev::RunnableQueue m_requests;
+    CThread m_thread;  // last
 };
 
 }  // namespace harlen

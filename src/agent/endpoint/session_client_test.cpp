@@ -53,7 +53,7 @@ protected:
         m_client.eventLaunchWQC.connect(&m_slots,
                                         [this](const std::string& path, const std::string& info) {
                                             EXPECT_EQ(info, startInfo);
-                                            m_launched = path;
+                                            m_agent.note(path);
                                         });
     }
     ~SessionClient() override {
@@ -63,10 +63,15 @@ protected:
 
     // What has been launched, or nothing.
     std::string spawn() {
-        m_launched.clear();
-        const bool success = m_client.spawnSession(startInfo);
-        EXPECT_EQ(success, !m_launched.empty());
-        return m_launched;
+        const size_t before = m_log.texts().size();
+        m_client.spawnSession(startInfo);
+        while (true) {
+            if (const std::string path = m_agent.next({10ms}); !path.empty())
+                return path;
+            const auto texts = m_log.texts();
+            if (texts.size() > before && texts.back().starts_with("exception while "))
+                return {};
+        }
     }
     nlohmann::json nextRequest() { return m_appliance.wait("/get_wqc")["query"]; }
     std::string dataPath(const std::string& name) const {
@@ -76,22 +81,24 @@ protected:
     host::TestHost m_machine;
     peers::Appliance m_appliance{m_machine};
     harlen::TestAgent m_agent{m_machine};
-    harlen::SessionClient m_client{m_agent.settings(), m_agent.connectionFactory()};
-    std::string m_launched;
+    harlen::SessionClient m_client{m_agent.settings(), m_agent.connectionFactory(),
+                                   m_agent.eventContext()};
     const tavlo::Capture m_log{tavlo::Category::NONE};
     signals::has_slots m_slots;
 };
 
 TEST_F(SessionClient, isDownloadedOnceAndRunsFromACopy) {
-    EXPECT_FALSE(m_client.spawnSession(std::string(29, 'i')));
+    m_client.spawnSession(std::string(29, 'i'));
+    EXPECT_TRUE(m_log.contains("ignoring invalid spawnSession request"));
     EXPECT_FALSE(fs::exists(dataPath(".cache")));
 
     const std::string hash = digestOf(program), name = hash + "-client.run";
-    EXPECT_EQ(spawn(), dataPath("tmp/launch-" + name));
+    const std::string copy = dataPath("tmp/launch-" + name);
+    EXPECT_EQ(spawn(), copy);
     const nlohmann::json first = {{"platform", "winNT-64"}, {"legacy_response", "1"}, {"hash", ""}};
     EXPECT_EQ(nextRequest(), first);
-    EXPECT_EQ(host::run({m_launched})->exitCode, 7);
-    EXPECT_EQ(fs::status(m_launched).permissions(), fs::perms(0755)) << "it runs as a user";
+    EXPECT_EQ(host::run({copy})->exitCode, 7);
+    EXPECT_EQ(fs::status(copy).permissions(), fs::perms(0755)) << "it runs as a user";
 
     m_appliance.on("/get_wqc", {"answer 500"});
     EXPECT_NE(spawn(), "") << "it was new a moment ago";
@@ -105,7 +112,7 @@ TEST_F(SessionClient, isDownloadedOnceAndRunsFromACopy) {
     std::fstream(dataPath(".cache/" + name)).put('x');
     EXPECT_NE(spawn(), "");
     EXPECT_EQ(nextRequest()["hash"], "");
-    EXPECT_EQ(host::run({m_launched})->exitCode, 7);
+    EXPECT_EQ(host::run({copy})->exitCode, 7);
 }
 
 TEST_F(SessionClient, neverRunsWhatTheApplianceHasNotVouchedFor) {
@@ -167,8 +174,8 @@ TEST_F(SessionClient, mayRunTwiceAtATime) {
 }
 
 TEST_F(SessionClient, mayRunFromAnOldCopyOnlyWhenThatIsTheSame) {
-    ASSERT_NE(spawn(), "");
-    const std::string copy = m_launched;
+    const std::string copy = spawn();
+    ASSERT_NE(copy, "");
 
     // A disk without room.
     signal(SIGXFSZ, SIG_IGN);

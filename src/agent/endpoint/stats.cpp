@@ -6,7 +6,6 @@
 #include "crypto/hash.h"
 #include "log/log.h"
 #include "nls/text.h"
-#include "runtime/thread.h"
 #include "socket/local_network.h"
 #include "text/escaped_text.h"
 #include "text/utf.h"
@@ -144,9 +143,7 @@ std::string limitedThumbnail(const ThumbnailSource& source) {
 }
 
 // For a reader in any language.
-std::string measureLoad(PerformanceSampler& sampler) {
-    getCpuLoad(sampler);
-    interruptibleSleep(std::chrono::seconds(1));
+std::string readLoad(PerformanceSampler& sampler) {
     return EX_TR("%1$s%%", std::to_string(int(getCpuLoad(sampler) + 0.5)));
 }
 
@@ -199,7 +196,7 @@ Selection collectHarlenClientStats(HarlenClient& client, const Selection& wanted
         return shortened<HarlenClient::i_consoleUser>("console user", CEnvironment::GetUserName());
     });
     collection.takeOrReset<HarlenClient::i_CPU>(client.CPU->empty(), [&] {
-        return shortened<HarlenClient::i_CPU>("cpu", measureLoad(sampler));
+        return shortened<HarlenClient::i_CPU>("cpu", readLoad(sampler));
     });
     collection.takeOrReset<HarlenClient::i_disk>(client.disk->empty(), disks);
     // The other way round: a known one stays.

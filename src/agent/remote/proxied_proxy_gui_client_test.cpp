@@ -117,6 +117,20 @@ TEST_F(ProxiedProxyGUITest, aNoCountsAndALateAnswerDoesNot) {
         std::this_thread::yield();
 }
 
+TEST_F(ProxiedProxyGUITest, aDialogThatTimedOutDoesNotAnswerTheNextQuestion) {
+    std::atomic<int> questions = 0;
+    Prompt prompt([&](int seconds) -> Credential {
+        if (++questions > 1)
+            return makeCredential(u"ada", "x");
+        std::this_thread::sleep_for(std::chrono::seconds(seconds) + 50ms);
+        return nullptr;
+    });
+    dato::rp::TestClient user;
+    const ProxiedProxyGUIServer server(user.client, prompt);
+    EXPECT_FALSE(m_service->getCredentials({1s}));
+    EXPECT_EQ(shown(m_service->getCredentials({1h})), "ada:x");
+}
+
 TEST_F(ProxiedProxyGUITest, callersTakeTurns) {
     std::promise<void> isAsked, mayAnswer;
     std::atomic<int> questions = 0;

@@ -19,7 +19,12 @@ ProxiedProxyGUIServer::ProxiedProxyGUIServer(dato::rp::Client& client, ProxyGUI&
     : m_mirror(client) {
     m_mirror.value(names::proxyCredentialsWanted,
                    [&gui, answer = m_mirror.function(names::giveProxyCredentials)](int seconds) {
-                       if (canUserAnswer())
-                           answer(gui.getCredentials({std::chrono::seconds(std::max(seconds, 0))}));
+                       if (!canUserAnswer())
+                           return;
+                       const host::Waiting waiting({std::chrono::seconds(std::max(seconds, 0))});
+                       const auto credential = gui.getCredentials(waiting.rest());
+                       // A no that comes too late would be one to the service's next question.
+                       if (credential || !waiting.over())
+                           answer(credential);
                    });
 }
