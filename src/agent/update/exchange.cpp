@@ -4,6 +4,7 @@
 #include <nlohmann/json.hpp>
 #include <stdexcept>
 
+#include "agent/common/message_json.h"
 #include "agent/update/download.h"
 #include "agent/update/installation.h"
 #include "agent/update/run_copy.h"
@@ -202,7 +203,7 @@ Offer Exchange::request() {
     const std::string reply = readLine();
     if (reply.empty())
         failToCommunicate("0.6gws");
-    const json values = json::parse(reply);
+    const json values = parseMessage(reply);
     const auto number = [&](const char* name) {
         return values.at(name).get_ref<const json::number_integer_t&>();
     };
