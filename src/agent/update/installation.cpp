@@ -22,6 +22,11 @@ using namespace std::chrono_literals;
 using host::Error;
 
 bool verifyInstallerSignature(const std::string& path, const SignedCode& code) {
+    if (!SignedCode::isSupported()) {
+        LOG(UTIL, NOTICE) << "Signed code not supported/implemented on this platform. Unable to "
+                             "determine trust settings";
+        return false;
+    }
     const auto yesOrNo = [](bool value) { return value ? "Yes" : "No"; };
     LOG(UTIL, INFO) << "Signature Check:\tPath: [" << path << "]\tSigned: ["
                     << yesOrNo(code.isSigned()) << "]\tValid: [" << yesOrNo(code.isTrusted())

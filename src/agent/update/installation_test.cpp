@@ -77,6 +77,10 @@ TEST_F(Installation, runsOnlyWhatAnAcceptedPublisherHasSigned) {
     m_agent.isADrone = true;
     EXPECT_EQ(execute(m_installers.make("setup.run"), ExecuteBehavior::Wait), "refused");
     EXPECT_EQ(m_settings.getValue("dms_command"), "");
+
+    setSiteSetting("ACCEPT_CODE_SIGNING_CERT_SUBJECTS", "/O=Org");
+    m_machine.set({{"osType", "0x14110101"}});  // too old to check signatures
+    EXPECT_EQ(execute(m_installers.make("setup.run"), ExecuteBehavior::Wait), "refused");
     EXPECT_EQ(m_installers.told(0ms), "");
 }
 
