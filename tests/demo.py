@@ -6,7 +6,6 @@ machine: the accounts that it changes are only there.
 
 import signal
 import sys
-from hashlib import sha256
 from pathlib import Path
 from urllib.parse import quote
 from uuid import uuid4
@@ -32,13 +31,7 @@ def show_job(machine, appliance):
 def show_session(machine, appliance):
     title("Somebody clicks a link to a support session. The agent fetches the program for it.")
     invitation = machine.folder / "invitation"
-    program = machine.write("client.run", f'#!/bin/sh\necho "$2" >{invitation}\nexit\n')
-    machine.sign(program)
-    content = program.read_bytes()
-    answer = machine.folder / "answer"
-    answer.write_bytes(f"0 Successful\nclient.run\n{sha256(content).hexdigest()}\n".encode()
-                       + content)
-    appliance.do({"answer": 200, "file": str(answer)}, on="/get_wqc")
+    machine.offer_session(appliance, f'#!/bin/sh\necho "$2" >{invitation}\nexit\n')
     # Once it has reported, the agent knows that links are allowed.
     appliance.do({"send": "thinHarlenConfigUpdate", "configuration": {"isAdHocSpawningEnabled": 1}},
                  {"send": "thinHarlenRequestStatsUpdate"})
@@ -94,12 +87,7 @@ def main(build):
     for number in INTERRUPTIONS:
         signal.signal(number, interrupt)
     with installed(build, report=say) as (machine, appliance):
-        try:
-            show(machine, appliance)
-        except Failure:
-            print("\nThe agent's log ends so:", *machine.log.read_text().splitlines()[-30:],
-                  sep="\n", file=sys.stderr)
-            raise
+        show(machine, appliance)
     print("\nAll of it worked.")
 
 

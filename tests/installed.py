@@ -12,6 +12,7 @@ import sys
 import tempfile
 import time
 from contextlib import contextmanager, suppress
+from hashlib import sha256
 from pathlib import Path
 from queue import Empty, Queue
 from threading import Thread
@@ -58,6 +59,7 @@ def running(*command, **options):
         yield process
     finally:
         process.terminate()
+        process.send_signal(signal.SIGCONT)  # in case it has been halted
         try:
             process.wait(PATIENCE)
         except subprocess.TimeoutExpired:
@@ -70,18 +72,25 @@ def running(*command, **options):
 
 class Appliance:
     def __init__(self, process, report):
-        self._process = process
+        self.process = process
         self._report = report
         self._events = Queue()
         Thread(target=self._read, daemon=True).start()
 
     def _read(self):
-        for line in self._process.stdout:
+        for line in self.process.stdout:
             self._events.put(json.loads(line))
 
     def do(self, *actions, on=None):
-        command = {"do": actions} | ({"on": on} if on else {})
-        print(json.dumps(command), file=self._process.stdin, flush=True)
+        self.tell({"do": actions} | ({"on": on} if on else {}))
+
+    def tell(self, command):
+        print(json.dumps(command), file=self.process.stdin, flush=True)
+
+    def news(self):
+        """What has happened since the last look."""
+        while not self._events.empty():
+            yield self._events.get()
 
     def wait(self, name):
         """Tells what happens until this does."""
@@ -139,6 +148,16 @@ class Machine:
         run(SOURCE / "tools/vorla-sign", "installer", self._keys / "publisher.key",
             self._keys / "publisher.pem", program)
 
+    def offer_session(self, appliance, script):
+        """The appliance gives the agent this program to enter sessions with."""
+        program = self.write("client.run", script)
+        self.sign(program)
+        content = program.read_bytes()
+        answer = self.folder / "answer"
+        answer.write_bytes(f"0 Successful\nclient.run\n{sha256(content).hexdigest()}\n".encode()
+                           + content)
+        appliance.do({"answer": 200, "file": str(answer)}, on="/get_wqc")
+
     def supervisor(self):
         return running(self.agent / "harlen-services", env=self._environment,
                        stderr=self.log.open("a"))
@@ -160,4 +179,10 @@ def installed(build, report=lambda text: None):
         machine.belong_to(listening["port"], listening["authority"])
         machine.run("harlen-services", "install", SERVICE, machine.agent / "harlen-client",
                     "--service", SERVICE)
-        yield machine, appliance
+        try:
+            yield machine, appliance
+        except Failure:
+            print("\nThe agent's log ends so:",
+                  *machine.log.read_text(errors="replace").splitlines()[-30:],
+                  sep="\n", file=sys.stderr)
+            raise

@@ -9,7 +9,7 @@ namespace fs = std::filesystem;
 namespace {
 
 TEST_F(Installation, letsLinksStartSessions) {
-    m_site.set("COMPANY", "site_one");
+    m_site.set("COMPANY", "Site_One");
     m_site.install(path("agent"));
     setenv("XDG_DATA_HOME", path("home").c_str(), 1);
     fs::create_directories(path("data/tmp/old"));

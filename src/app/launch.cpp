@@ -1,9 +1,9 @@
 #include "app/launch.h"
 
 #include "agent/update/installation.h"
-#include "app/log_set_up.h"
 #include "host/process.h"
 #include "host/session.h"
+#include "log/config.h"
 #include "log/log.h"
 #include "platform/folders.h"
 #include "platform/shexec.h"
@@ -45,7 +45,8 @@ void launchUIIntoAllSessions() {
 
 bool launchSupportSession(const std::string& program, const std::string& startInfo) {
     std::vector<std::string> command = {program, "--start-info", startInfo};
-    if (const std::string log = logFileBeside("-launch-ovin", tavlo::Level::DBG1); !log.empty())
+    if (const std::string log = tavloLogFileBeside("-launch-ovin", tavlo::Level::DBG1);
+        !log.empty())
         command.insert(command.end(), {"--log", log});
     return shexec_background_detached_with_authentication(
         command, [&](int file) { return verifyInstallerSignature(program, SignedCode(file)); });

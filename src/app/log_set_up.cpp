@@ -93,14 +93,6 @@ void logStart(const CCmdLineArgs& arguments) {
     logNetwork();
 }
 
-std::string logFileBeside(std::string_view suffix, tavlo::Level level) {
-    const std::vector<std::string> logs = tavloGetLogFilePaths();
-    if (logs.empty() || !tavlo::isEnabled(tavlo::Category::NONE, level))
-        return {};
-    const std::string extension = CPath(logs[0]).getExtension(true);
-    return logs[0].substr(0, logs[0].size() - extension.size()) + std::string(suffix) + extension;
-}
-
 void tagProcess(const std::string& tag) {
     tavloSetProcessTag(CEnvironment::IsElevated() ? tag + ":E" : tag);
 }

@@ -1,9 +1,7 @@
 #pragma once
 
 #include <string>
-#include <string_view>
 
-#include "log/log.h"
 #include "platform/command_line_args.h"
 
 // Looks for the log's configuration where administrators put it: "tavlo.ini", or one that names the
@@ -13,10 +11,6 @@ void setUpLog();
 
 // What the log says first: which program this is, how it was started, and on what machine.
 void logStart(const CCmdLineArgs& arguments);
-
-// Where a program that the agent starts may write its own log: "agent-msi.log" beside "agent.log".
-// Empty when the agent logs to no file or nothing of that level.
-std::string logFileBeside(std::string_view suffix, tavlo::Level level);
 
 // What the lines of this process are marked with, and ":E" when it has all rights.
 void tagProcess(const std::string& tag);

@@ -1,6 +1,5 @@
 #include "app/run.h"
 
-#include "app/log_set_up.h"
 #include "config/ini_file_config_db.h"
 #include "config/mirror_config_db.h"
 #include "host/files.h"
@@ -37,7 +36,7 @@ void uninstall(const dharl::Uninstall& why, AConfigDB& settings, const std::stri
     tavloSetProcessTag("HUIN");
     LOG(HARLEN_CLIENT, INFO) << "uninstalling -- " << why.what();
     std::vector<std::string> command = {"msiexec.exe", "/qn"};
-    if (const std::string log = logFileBeside("-msi", tavlo::Level::ERROR); !log.empty())
+    if (const std::string log = tavloLogFileBeside("-msi", tavlo::Level::ERROR); !log.empty())
         command.insert(command.end(), {"/l*v", log});
     command.insert(command.end(), {"/x", product});
     if (!why.sendFarewell)

@@ -43,7 +43,7 @@ std::string loggable(const net::uri& link) {
 }  // namespace
 
 std::string dharl::urlSchemeName() {
-    std::string company = getSiteSetting("COMPANY");
+    std::string company = toLower(getSiteSetting("COMPANY"));
     std::ranges::replace(company, '_', '-');  // no scheme may have one
     return "harlen-" + company;
 }

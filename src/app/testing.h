@@ -61,7 +61,7 @@ protected:
 
     const std::string m_folder;
     host::TestHost m_machine;
-    TestSite m_site{{"COMPANY", "acme"}, {"PRODUCT", "tolvane"}};
+    TestSite m_site{{"COMPANY", "Acme"}, {"PRODUCT", "tolvane"}};
     CINIFileConfigDB m_settings{path(m_folder + "/settings.ini")};  // the installation's
 
 private:

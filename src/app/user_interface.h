@@ -16,7 +16,7 @@ struct UserInterface {
     int (*runTray)(const std::string& endpoint, bool isAlone);
     int (*runCallbackButton)(
         const std::string& endpoint, const std::string& id,
-        const std::function<void(const std::string& path, const std::string& startInfo)>&
+        const std::function<bool(const std::string& path, const std::string& startInfo)>&
             launchSession);
     std::shared_ptr<ICredential> (*askForProxyCredentials)(const host::Wait& wait);
 };

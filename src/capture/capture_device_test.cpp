@@ -6,6 +6,7 @@
 #include <set>
 #include <stdexcept>
 
+#include "capture/testing.h"
 #include "host/desktop/testing.h"
 #include "host/testing.h"
 #include "log/config.h"
@@ -47,14 +48,9 @@ protected:
     }
     ~CaptureDevice() override { device.Stop(); }
 
-    // What one asks for takes some steps on the device's queue.
-    void settle() {
-        for (int i = 0; i < 5; ++i)
-            device.context().getQueue().waitForFlush();
-    }
     void select(const std::string& display) {
         options.setString("Server.Display.Current", display);
-        settle();
+        nspw::settle(device);
     }
     std::string method() const { return device.currentCaptureMethod()->name(); }
 
@@ -89,14 +85,14 @@ TEST_F(CaptureDevice, TakesTheFirstMethodThatOpensTheDisplay) {
 TEST_F(CaptureDevice, DoesNothingTwiceUnlessForced) {
     select("main");
     device.SelectDisplay("main");
-    settle();
+    nspw::settle(device);
     EXPECT_TRUE(log.contains("Ignoring SetDevice - Already capturing main on quick"));
     device.reset();
-    settle();
+    nspw::settle(device);
     EXPECT_EQ(changes, 1);
     screen.displays[0].area.width = 800;
     device.eventReset.emit();
-    settle();
+    nspw::settle(device);
     EXPECT_EQ(changes, 2);
 }
 
@@ -116,21 +112,21 @@ TEST_F(CaptureDevice, GoesOnAfterAMethodThatThrows) {
     EXPECT_EQ(method(), "slow");
     slow->isBroken = true;
     device.reset();
-    settle();
+    nspw::settle(device);
     EXPECT_EQ(method(), "Default");
     EXPECT_TRUE(log.contains("Out of resources (1:8)"));
 
     // The last resort asks for something better whenever it should capture.
     quick->isBroken = false;
     device.currentCaptureMethod()->capture({}, {}, nullptr, nullptr);
-    settle();
+    nspw::settle(device);
     EXPECT_EQ(method(), "quick");
 }
 
 TEST_F(CaptureDevice, ChoosesAgainWhenPrivacyChanges) {
     select("left");
     options.setBool("Server.Privacy.Display", true);
-    settle();
+    nspw::settle(device);
     EXPECT_TRUE(log.contains("Privacy changed, resetting"));
     device.Stop();
     EXPECT_EQ(method(), "Default");
@@ -141,7 +137,7 @@ TEST_F(CaptureDevice, SaysWhenThereIsNoDisplayToSelect) {
     EXPECT_EQ(changes, 1);
     options.setString("Server.Display.Primary", "left");
     device.SelectDisplay("");
-    settle();
+    nspw::settle(device);
     EXPECT_EQ(device.currentDisplayName(), "left");
 }
 

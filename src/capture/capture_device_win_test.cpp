@@ -86,8 +86,7 @@ TEST_F(CaptureDeviceWin, HandsOutFramesOfTheAdapter) {
     EXPECT_EQ(device.grabVideoFrame(first), 0);  // nothing is captured yet
     device.Start();
     device.SelectDisplay("main");
-    for (int i = 0; i < 5; ++i)
-        device.context().getQueue().waitForFlush();
+    nspw::settle(device);
 
     EXPECT_EQ(device.grabVideoFrame(first, [] { return true; }), 0);
     EXPECT_EQ(device.grabVideoFrame(first), 1);
@@ -110,8 +109,7 @@ TEST_F(CaptureDeviceWin, HandsOutFramesOfTheAdapter) {
 TEST_F(CaptureDeviceWin, LeavesASlowAdapterAlone) {
     device.Start();
     device.SelectDisplay("main");
-    for (int i = 0; i < 5; ++i)
-        device.context().getQueue().waitForFlush();
+    nspw::settle(device);
     class Slow : public host::GraphicsDevice {
         void run(int, const std::function<void(int)>&) override { host::shiftClocks(0ms, 1s); }
     };

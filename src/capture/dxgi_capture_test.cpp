@@ -7,6 +7,7 @@
 
 #include "capture/capture_device_win.h"
 #include "capture/gdi_capture.h"
+#include "capture/testing.h"
 #include "config/registry_config_db.h"
 #include "host/desktop/testing.h"
 #include "host/testing.h"
@@ -58,8 +59,7 @@ protected:
         return settledMethod();
     }
     std::string settledMethod() {
-        for (int i = 0; i < 5; ++i)
-            device->context().getQueue().waitForFlush();
+        nspw::settle(*device);
         return device->currentCaptureMethod()->name();
     }
     void capture() {
@@ -166,14 +166,9 @@ TEST_F(DxgiCapture, TellsAboutThePointer) {
 }
 
 TEST_F(DxgiCapture, IsOnlyThereWhereItWorks) {
-    const auto reason = [&](std::shared_ptr<host::Duplication> source) -> std::string {
+    const auto reason = [&](const std::shared_ptr<host::Duplication>& source) {
         nspw::CaptureDevice owner(desktop, options);
-        try {
-            const nspw::ScreenCaptureWinDXGI method(owner, std::move(source));
-            return "";
-        } catch (const std::runtime_error& e) {
-            return e.what();
-        }
+        return host::failureOf([&] { const nspw::ScreenCaptureWinDXGI method(owner, source); });
     };
     EXPECT_EQ(reason(duplication), "");
     EXPECT_EQ(reason(nullptr), "DXGI not supported");

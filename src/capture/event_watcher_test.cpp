@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "capture/capture_device.h"
+#include "capture/testing.h"
 #include "host/desktop/testing.h"
 #include "host/testing.h"
 #include "runtime/testing.h"
@@ -51,8 +51,7 @@ TEST_F(EventWatcher, TellsWhenTheCapturedDisplayIsCovered) {
     machine.set({{"osType", "0x14140101"}});
     device.Start();
     device.SelectDisplay("main");
-    for (int i = 0; i < 5; ++i)
-        device.context().getQueue().waitForFlush();
+    nspw::settle(device);
     const nspw::CaptureEventWatcher watcher(device);
     EXPECT_EQ(restricted(), "0");
     screen.appVisibility->showApp("other", true);

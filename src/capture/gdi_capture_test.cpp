@@ -65,16 +65,11 @@ TEST_F(GdiCapture, CopiesAnyDisplay) {
 }
 
 TEST_F(GdiCapture, SaysWhyTheScreenCantBeCopied) {
-    const auto reasonOf = [this](int step) -> std::string {
+    const auto reasonOf = [this](int step) {
         screen.probe = {step, 8};
-        try {
-            method.open("main");
-            return "none";
-        } catch (const std::runtime_error& e) {
-            return e.what();
-        }
+        return host::failureOf([this] { method.open("main"); });
     };
-    EXPECT_EQ(reasonOf(0), "none");
+    EXPECT_EQ(reasonOf(0), "");
     EXPECT_EQ(reasonOf(2), "Out of resources (2:8)");
     EXPECT_EQ(reasonOf(4), "BitBlt not supported");
     EXPECT_EQ(reasonOf(5), "GetDIBits not supported");

@@ -2,10 +2,17 @@
 
 #include <memory>
 
+#include "capture/capture_device.h"
 #include "capture/gpu_scaler.h"
 #include "host/clock.h"
 
 namespace nspw {
+
+// What one asks of a device takes some steps on its queue. Returns when they are done.
+inline void settle(CaptureDevice& device) {
+    for (int i = 0; i < 5; ++i)
+        device.context().getQueue().waitForFlush();
+}
 
 // A graphics adapter that does nothing in less than no time, until a test lets it work.
 class QuickDevice : public host::GraphicsDevice {

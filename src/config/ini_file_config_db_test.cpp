@@ -5,7 +5,6 @@
 
 #include <filesystem>
 #include <fstream>
-#include <iterator>
 
 #include "host/testing.h"
 #include "log/config.h"
@@ -19,10 +18,7 @@ namespace {
 
 class IniFileTest : public testing::Test {
 protected:
-    std::string content() const {
-        std::ifstream file(m_path.path());
-        return std::string(std::istreambuf_iterator(file), {});
-    }
+    std::string content() const { return host::contentOf(m_path.path()); }
     void write(std::string_view text) const { std::ofstream(m_path.path()) << text; }
 
     host::TestHost m_host;

@@ -2,10 +2,12 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <stdexcept>
 
 #include "log/log.h"
 #include "platform/impersonator.h"
 
+using host::Error;
 using host::Open;
 using host::RegistryKey;
 
@@ -27,6 +29,22 @@ std::string expandReferences(const std::string& text) {
         else
             expanded.append(text, start, end - start);
         at = value ? end + 1 : end;
+    }
+}
+
+// Nothing for what will be no different next time.
+template <class T>
+std::optional<T> found(host::Result<T> result) {
+    switch (result.code()) {
+        case Error::None:
+            return *std::move(result);
+        case Error::NotFound:
+        case Error::NotAllowed:
+        case Error::DamagedStore:
+            return std::nullopt;
+        default:
+            throw std::runtime_error("can't read the registry -- " +
+                                     host::errorText(result.code()));
     }
 }
 
@@ -71,23 +89,23 @@ void CRegistryConfigDB::deleteSection(std::string_view section) {
 }
 
 std::vector<std::string> CRegistryConfigDB::listKeys(std::string_view section) {
-    const auto key = open(section, Open::Read);
+    const auto key = openToRead(section);
     auto names = key ? key->valueNames() : std::vector<std::string>();
     std::ranges::replace(names, "", "@");
     return names;
 }
 
 std::vector<std::string> CRegistryConfigDB::listSections(std::string_view section) {
-    const auto key = open(section, Open::Read);
+    const auto key = openToRead(section);
     return key ? key->keyNames() : std::vector<std::string>();
 }
 
 std::optional<AConfigDB::StoredValue> CRegistryConfigDB::getStored(std::string_view key,
                                                                    std::string_view section) {
-    const auto opened = open(section, Open::Read);
+    const auto opened = openToRead(section);
     if (!opened)
         return std::nullopt;
-    auto value = opened->value(valueName(key));
+    auto value = found(opened->value(valueName(key)));
     if (!value)
         return std::nullopt;
     const bool isOthers = m_hive == host::Hive::Users ||
@@ -107,4 +125,8 @@ bool CRegistryConfigDB::setStored(std::string_view key, std::string_view section
 
 host::Result<RegistryKey> CRegistryConfigDB::open(std::string_view section, Open how) const {
     return RegistryKey::open(m_hive, joinSections(m_path, section), how);
+}
+
+std::optional<RegistryKey> CRegistryConfigDB::openToRead(std::string_view section) const {
+    return found(open(section, Open::Read));
 }

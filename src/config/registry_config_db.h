@@ -1,5 +1,6 @@
 #pragma once
 
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -14,7 +15,8 @@
 //     CRegistryConfigDB override(host::Hive::LocalMachine, "Software\\Vendor\\proxy");
 //     const std::string host = override.getValue("host");
 //
-// A key that can't be opened is logged; it reads as empty and takes no values.
+// A key that can't be opened is logged. One that is missing, damaged or not for this user reads as
+// empty and takes no values.
 class CRegistryConfigDB : public AConfigDB {
 public:
     enum Access { ReadOnly, Writable };
@@ -38,6 +40,7 @@ private:
     CRegistryConfigDB(const CRegistryConfigDB& parent, std::string_view section);
 
     host::Result<host::RegistryKey> open(std::string_view section, host::Open how) const;
+    std::optional<host::RegistryKey> openToRead(std::string_view section) const;
 
     const host::Hive m_hive;
     const std::string m_path;

@@ -1,6 +1,7 @@
 #include "config/registry_config_db.h"
 
 #include <gmock/gmock.h>
+#include <sys/resource.h>
 
 #include <cstdlib>
 
@@ -64,10 +65,24 @@ TEST_F(RegistryConfigTest, expandsReferences) {
     db.setValue("path", text, "", AConfigDB::ExpandableText);
     EXPECT_EQ(db.getValue("path"), "100% home/%CONFIG_TEST_NONE%home%");
     // Another user could make us send him what the environment holds.
-    CRegistryConfigDB users(Hive::Users, host::userId(host::currentUser().uid) + "\\" + path);
+    CRegistryConfigDB users(Hive::Users, host::userId(host::currentUid()) + "\\" + path);
     EXPECT_EQ(users.getValue("path"), text);
     db.setValue("path", text);
     EXPECT_EQ(db.getValue("path"), text);
+}
+
+TEST_F(RegistryConfigTest, whatCantBeReadNowIsNotAbsent) {
+    CRegistryConfigDB db(Hive::LocalMachine, path, CRegistryConfigDB::Writable);
+    db.setValue("id", "1");
+    rlimit limit;
+    getrlimit(RLIMIT_NOFILE, &limit);
+    const rlimit none = {0, limit.rlim_max};
+    setrlimit(RLIMIT_NOFILE, &none);
+    EXPECT_THROW(db.getValue("id"), std::runtime_error);
+    EXPECT_THROW(db.listKeys(), std::runtime_error);
+    EXPECT_FALSE(db.setValue("id", "2"));
+    setrlimit(RLIMIT_NOFILE, &limit);
+    EXPECT_EQ(db.getValue("id"), "1");
 }
 
 TEST_F(RegistryConfigTest, keysCanBeKeptFromOtherUsers) {

@@ -5,7 +5,6 @@
 #include <filesystem>
 #include <fstream>
 #include <future>
-#include <iterator>
 
 #include "host/clock.h"
 #include "host/testing.h"
@@ -54,8 +53,7 @@ TEST(ConvertSettingsFileToUtf8, readsWhatOlderInstallersWrote) {
     for (const auto& [name, before, after] : cases) {
         std::ofstream(path, std::ios::binary) << before;
         EXPECT_EQ(convertSettingsFileToUtf8(path), name != "half a pair"s) << name;
-        std::ifstream file(path, std::ios::binary);
-        EXPECT_EQ(std::string(std::istreambuf_iterator(file), {}), after) << name;
+        EXPECT_EQ(host::contentOf(path), after) << name;
     }
 
     std::filesystem::resize_file(path, (100 << 20) + 1);

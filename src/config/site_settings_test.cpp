@@ -3,7 +3,6 @@
 #include <gmock/gmock.h>
 
 #include <fstream>
-#include <sstream>
 
 #include "config/testing.h"
 #include "host/process.h"
@@ -25,25 +24,16 @@ protected:
         const auto done = host::run(arguments);
         ASSERT_TRUE(done && done->exitCode == 0);
     }
-    static std::string contentOf(const std::string& path) {
-        std::ostringstream content;
-        content << std::ifstream(path).rdbuf();
-        return content.str();
-    }
     // The bytes in a PEM file.
     std::string key(const std::string& name) const {
-        const std::string text = contentOf(m_machine.path() + "keys/" + name);
+        const std::string text = host::contentOf(m_machine.path() + "keys/" + name);
         const size_t start = text.find('\n');
         return base64Decode(text.substr(start, text.find("-----END") - start));
     }
     std::string failure(const std::string& content, const std::string& publicKey = {}) const {
         std::ofstream(m_file) << content;
-        try {
-            loadSiteSettings(m_file, publicKey.empty() ? key("site.pem") : publicKey);
-        } catch (const std::runtime_error& error) {
-            return error.what();
-        }
-        return "";
+        return host::failureOf(
+            [&] { loadSiteSettings(m_file, publicKey.empty() ? key("site.pem") : publicKey); });
     }
 
     host::TestHost m_machine;
@@ -71,9 +61,9 @@ TEST_F(SiteFile, fillsTheTable) {
 TEST_F(SiteFile, isRefusedUnlessTheKeysOwnerWroteIt) {
     const std::string keys = m_machine.path() + "keys/";
     vorlaSign({"site", keys + "publisher.key", m_file, "COMPANY=Acme"});
-    const std::string foreign = contentOf(m_file);
+    const std::string foreign = host::contentOf(m_file);
     vorlaSign({"site", keys + "site.key", m_file, "COMPANY=Acme"});
-    const std::string content = contentOf(m_file);
+    const std::string content = host::contentOf(m_file);
     const size_t text = content.find('\n') + 1;
 
     EXPECT_THAT(failure(foreign), HasSubstr("signed with another key"));

@@ -11,6 +11,7 @@
 using crypto::asymmetric::engine;
 using crypto::hash::Algorithm;
 using crypto::util::Buffer;
+using host::failureOf;
 using testing::StartsWith;
 
 namespace {
@@ -22,15 +23,6 @@ protected:
     bool verify(const std::string& text, const Buffer& signature,
                 Algorithm algorithm = Algorithm::SHA256) const {
         return engine().verifySignature(text.data(), text.size(), algorithm, signature, m_public);
-    }
-    template <class Call>
-    static std::string failureOf(Call call) {
-        try {
-            call();
-        } catch (const std::runtime_error& error) {
-            return error.what();
-        }
-        return "";
     }
 
     const std::tuple<std::string, security::SecureBuffer> m_keys = engine().createRSAKeyPair(2048);

@@ -13,6 +13,7 @@ using crypto::CredentialsEngine;
 using crypto::SecureBufferEngine;
 using crypto::key::KeyPair;
 using crypto::key::KeyPairParams;
+using host::failureOf;
 using namespace std::chrono_literals;
 using namespace std::string_literals;
 using testing::StartsWith;
@@ -42,15 +43,6 @@ protected:
         return host::TestCertificates::run({"openssl", "cms", "-encrypt", "-binary", "-aes256",
                                             "-outform", "DER", "-in", write("secret", secret),
                                             m_machine.path() + "certificate.pem"});
-    }
-    template <class Call>
-    static std::string failureOf(Call call) {
-        try {
-            call();
-        } catch (const std::system_error& error) {
-            return error.what();
-        }
-        return "";
     }
 
     host::TestHost m_machine;

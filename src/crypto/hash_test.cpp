@@ -4,10 +4,12 @@
 
 #include "crypto/mac.h"
 #include "crypto/rand.h"
+#include "host/testing.h"
 
 using crypto::hash::Algorithm;
 using crypto::hash::Engine;
 using crypto::util::Buffer;
+using host::failureOf;
 
 namespace {
 
@@ -60,15 +62,6 @@ TEST(Mac, isAnHmac) {
               "9294727a3638bb1c13f48ef8158bfc9d");
     EXPECT_EQ(hmac(Algorithm::SHA256, "", "x"),
               "4cbc96099a6467ce002461f10549b4898265ebe6188b45efacc44293516e62c4");
-}
-
-std::string failureOf(const std::function<void()>& call) {
-    try {
-        call();
-    } catch (const std::runtime_error& error) {
-        return error.what();
-    }
-    return "";
 }
 
 TEST(Hash, knowsNoOtherAlgorithms) {

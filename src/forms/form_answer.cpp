@@ -3,11 +3,11 @@
 #include <algorithm>
 #include <stdexcept>
 
-#include "forms/first_bytes.h"
 #include "forms/pattern.h"
 #include "nls/text.h"
 #include "text/escaped_text.h"
 #include "text/strings.h"
+#include "text/utf.h"
 
 namespace {
 

@@ -24,7 +24,9 @@ namespace {
 
 // More would keep the toolkit busy for longer than anybody waits.
 constexpr size_t maxFields = 500;
-constexpr size_t maxOptions = 5000;  // of all fields together
+// Of all fields together:
+constexpr size_t maxOptions = 5000;
+constexpr size_t maxTextSize = 100'000;
 
 using Pairs = std::map<std::string, std::string>;
 
@@ -174,6 +176,15 @@ FormFieldDef readField(const Pairs& item) {
     return field;
 }
 
+// Of all that the user may get to see.
+size_t textSize(const FormFieldDef& field) {
+    size_t size = field.label.size() + field.defaultValue.size() + field.customError.size() +
+                  field.regexError.size();
+    for (const auto& option : field.selectableValues)
+        size += option.label.size();
+    return size;
+}
+
 }  // namespace
 
 std::vector<FormFieldDef> parseFormDesc(std::string_view text) {
@@ -190,12 +201,13 @@ std::vector<FormFieldDef> parseFormDesc(std::string_view text) {
     takeHeader(rest);  // the form's id, which nobody asks for
 
     std::vector<FormFieldDef> fields;
-    size_t options = 0;
+    size_t options = 0, texts = 0;
     for (const std::string& item : escapedTextToVector(rest)) {
         try {
             FormFieldDef field = readField(escapedTextToMap(item));
             options += field.selectableValues.size();
-            if (fields.size() == maxFields || options > maxOptions) {
+            texts += textSize(field);
+            if (fields.size() == maxFields || options > maxOptions || texts > maxTextSize) {
                 LOG(NONE, WARNING) << "the form is too long: leaving out what follows";
                 break;
             }

@@ -91,6 +91,23 @@ TEST(FormDescription, losesOnlyTheFieldsThatMakeNoSense) {
     EXPECT_TRUE(log.contains("size mismatch when deserializing selectableValues"));
 }
 
+TEST(FormDescription, endsBeforeItKeepsTheWizardBusy) {
+    std::string options;
+    for (int i = 0; i < 6000; ++i)
+        options += "o;";
+    const Definition small = {{"nm", "x"}, {"dt", "1"}};
+    const std::pair<std::vector<Definition>, size_t> cases[] = {
+        {std::vector<Definition>(600, small), 500},
+        {{small, {{"nm", "x"}, {"dt", "6"}, {"svl", options}, {"svv", options}}, small}, 1},
+        {{small, {{"nm", "x"}, {"dt", "0"}, {"lb", std::string(1'000'000, 'x')}}, small}, 1},
+    };
+    for (const auto& [fields, used] : cases) {
+        const tavlo::Capture log(tavlo::Category::NONE);
+        EXPECT_EQ(parseFormDesc(describeForm(fields)).size(), used);
+        EXPECT_THAT(log.texts(), ElementsAre("the form is too long: leaving out what follows"));
+    }
+}
+
 TEST(FormDescription, takesNoPictureFromElsewhere) {
     const auto button = [](const std::string& image) {
         return parseFormDesc(describeForm({{{"nm", "b"}, {"dt", "9"}, {"img", image}}})).at(0);

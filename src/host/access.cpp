@@ -118,7 +118,7 @@ ErrorCode AccessRule::applyTo(int file) const {
     const mode_t enter = isOwnerOnly() ? 0100 : 0111;
     if (fchmod(file, S_ISDIR(status.st_mode) ? mode | enter : mode) != 0)
         return fromErrno(errno);
-    if (m_owner && currentUser().uid == 0 && fchown(file, *m_owner, -1) != 0)
+    if (m_owner && currentUid() == 0 && fchown(file, *m_owner, -1) != 0)
         return fromErrno(errno);
     return Error::None;
 }

@@ -189,13 +189,6 @@ void handleCrashes(std::string_view folder, std::string_view uploader,
         sigaction(crashes[i], &action, isFirst ? &previousActions[i] : nullptr);
 }
 
-void stopHandlingCrashes() {
-    if (!plan)
-        return;
-    for (const int signal : crashes)
-        restore(signal);
-}
-
 void prepareThreadForCrash() {
     thread_local const AlternateStack stack;
 }

@@ -13,7 +13,6 @@ namespace host {
 // process.
 void handleCrashes(std::string_view folder, std::string_view uploader,
                    const std::atomic<bool>& enabled);
-void stopHandlingCrashes();
 
 // Lets the calling thread crash by using up its stack and still be handled.
 void prepareThreadForCrash();

@@ -45,11 +45,7 @@ protected:
 
     std::string path(const std::string& name) const { return m_machine.path() + name; }
     std::string uploader() const { return path("uploader"); }
-    std::string read(const std::string& name) const {
-        std::ostringstream text;
-        text << std::ifstream(path(name)).rdbuf();
-        return text.str();
-    }
+    std::string read(const std::string& name) const { return host::contentOf(path(name)); }
 
     // How a process ends that handles crashes and does this.
     int statusAfter(bool isEnabled, const std::function<void()>& body) const {

@@ -50,6 +50,23 @@ fs::path pathOf(const Descriptor& file) {
     return "/proc/self/fd/" + std::to_string(file.get());
 }
 
+// Gives a complete file its name, in place of another.
+ErrorCode nameFile(const Descriptor& file, const fs::path& target) {
+    // On the way it has a name that is always the same: what a process leaves there that is killed
+    // right now goes with the next one.
+    const fs::path passing = target.parent_path() / ("." + target.filename().string() + ".tmp");
+    while (linkat(AT_FDCWD, pathOf(file).c_str(), AT_FDCWD, passing.c_str(), AT_SYMLINK_FOLLOW)) {
+        if (errno != EEXIST || (unlink(passing.c_str()) != 0 && errno != ENOENT))
+            return fromErrno(errno);
+    }
+    // It is gone when somebody else has just replaced the same file, which is then the newer one.
+    if (rename(passing.c_str(), target.c_str()) == 0 || errno == ENOENT)
+        return Error::None;
+    const ErrorCode error = fromErrno(errno);
+    unlink(passing.c_str());
+    return error;
+}
+
 ErrorCode writeAll(int file, std::string_view content) {
     while (!content.empty()) {
         const ssize_t count = write(file, content.data(), content.size());
@@ -63,7 +80,7 @@ ErrorCode writeAll(int file, std::string_view content) {
 
 // Gives a new file the mode and the owner of the one that it replaces.
 ErrorCode copyAccess(const struct stat& old, int file) {
-    if (currentUser().uid == 0 && fchown(file, old.st_uid, old.st_gid) != 0)
+    if (currentUid() == 0 && fchown(file, old.st_uid, old.st_gid) != 0)
         return fromErrno(errno);
     return fchmod(file, old.st_mode & 0777) == 0 ? 0 : fromErrno(errno);
 }
@@ -108,6 +125,8 @@ std::FILE* openStream(const std::string& path, const char* mode) {
 
 Result<std::string> readFile(const std::string& path, int flags, size_t largest) {
     const Descriptor file(open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK | flags));
+    if (!file && errno == ELOOP && flags & O_NOFOLLOW)
+        return Failure{Error::BadParameter};
     struct stat status;
     if (!file || fstat(file.get(), &status) != 0)
         return Failure{fromErrno(errno)};
@@ -126,6 +145,12 @@ Result<std::string> readFile(const std::string& path, int flags, size_t largest)
             return Failure{Error::TooLarge};
     }
     return text;
+}
+
+bool isPrivateFolder(const std::string& path) {
+    struct stat status;
+    return lstat(path.c_str(), &status) == 0 && S_ISDIR(status.st_mode) &&
+           status.st_uid == geteuid() && !(status.st_mode & (S_IWGRP | S_IWOTH));
 }
 
 ErrorCode replaceFile(std::string_view path, std::string_view content, const AccessRule& rule) {
@@ -154,11 +179,8 @@ ErrorCode replaceFile(std::string_view path, std::string_view content, const Acc
         error = writeAll(file.get(), content);
     if (!error && fsync(file.get()) != 0)
         error = fromErrno(errno);
-    if (!error && isUnnamed) {
-        if (linkat(AT_FDCWD, pathOf(file).c_str(), AT_FDCWD, temporary.c_str(),
-                   AT_SYMLINK_FOLLOW) != 0)
-            return fromErrno(errno);
-    }
+    if (isUnnamed)
+        return error ? error : nameFile(file, target);
     if (!error && rename(temporary.c_str(), target.c_str()) != 0)
         error = fromErrno(errno);
     if (error)
@@ -197,14 +219,16 @@ namespace {
 class Removals {
 public:
     Removals()
-        : m_file((currentUser().uid == 0 ? machineRoot() : userRoot(currentUser().uid)) +
+        : m_file((currentUid() == 0 ? machineRoot() : userRoot(currentUid())) +
                  "removals.json"),
           m_lock(FileLock::take(m_file + ".lock", Wait{std::chrono::seconds(10)})) {}
 
-    ErrorCode lockError() const { return m_lock.code(); }
-
-    std::vector<std::string> load() const {
+    Result<std::vector<std::string>> load() const {
+        if (!m_lock)
+            return Failure{m_lock.code()};
         const auto text = readFile(m_file, O_NOFOLLOW);
+        if (!text && text.code() != Error::NotFound)
+            return Failure{text.code()};
         const auto list = parseJson(text ? *text : "[]");
         std::vector<std::string> paths;
         for (const auto& path : list) {
@@ -254,20 +278,20 @@ ErrorCode removeLater(std::string_view path) {
         return fromErrno(error.value());
 
     const Removals removals;
-    if (removals.lockError())
-        return removals.lockError();
     auto paths = removals.load();
-    paths.push_back(parent / entry.filename());
-    return removals.store(paths);
+    if (!paths)
+        return paths.code();
+    paths->push_back(parent / entry.filename());
+    return removals.store(*paths);
 }
 
 void finishRemovals() {
     const Removals removals;
-    if (removals.lockError())
+    const auto paths = removals.load();
+    if (!paths)
         return;
     std::vector<std::string> remaining;
-    const auto paths = removals.load();
-    for (const std::string& path : paths) {
+    for (const std::string& path : *paths) {
         const fs::path entry(path);
         const Descriptor parent = openWithoutLinks(entry.parent_path());
         if (!parent)
@@ -277,7 +301,7 @@ void finishRemovals() {
         if (error)
             remaining.push_back(path);
     }
-    if (!paths.empty())
+    if (!paths->empty())
         removals.store(remaining);
 }
 

@@ -20,10 +20,15 @@ std::string folder(Folder which);
 // A file that somebody else may have put there has to be opened like this. Neither waits for the
 // other end of a pipe, as the C library's own functions do.
 //
-// readFile() takes only a regular file; TooLarge: it is larger than `largest`. `flags` go to
-// open(): O_NOFOLLOW where a link would lead to what the owner of the folder may not see.
+// readFile() takes only a regular file (BadParameter); TooLarge: it is larger than `largest`.
+// `flags` go to open(): O_NOFOLLOW where a link would lead to what the owner of the folder may not
+// see.
 std::FILE* openStream(const std::string& path, const char* mode);  // like fopen()
 Result<std::string> readFile(const std::string& path, int flags = 0, size_t largest = 16 << 20);
+
+// Whether it is a folder, no link to one, that belongs to this process's user and that nobody else
+// can write to.
+bool isPrivateFolder(const std::string& path);
 
 // Gives a file new content as a whole: whoever reads it, also after a crash or a power cut, sees
 // the old content or the new. With a default rule the file keeps its mode. Who reads a file in

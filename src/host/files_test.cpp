@@ -56,6 +56,23 @@ TEST_F(Files, AreWholeWhenTheirWriterIsKilled) {
     }
 }
 
+TEST_F(Files, LeaveNoTracesOfKilledWriters) {
+    const fs::path folder = m_machine.path() + "folder";
+    fs::create_directory(folder);
+    const std::string path = folder / "settings";
+    for (int round = 0; round < 200; ++round) {
+        const pid_t writer = inChild([&] {
+            while (true)
+                replaceFile(path, "x");
+        });
+        std::this_thread::sleep_for(std::chrono::microseconds(2000 + 10 * round));
+        kill(writer, SIGKILL);
+        waitpid(writer, nullptr, 0);
+    }
+    ASSERT_EQ(replaceFile(path, "x"), 0u);
+    EXPECT_EQ(std::distance(fs::directory_iterator(folder), {}), 1);
+}
+
 TEST_F(Files, LoseNoChangeOfProcessesThatLock) {
     constexpr int processes = 4;
     constexpr int changes = 25;

@@ -76,10 +76,10 @@ ErrorCode HiveFile::load(const std::string& path, size_t largest) {
     m_path = path;
     m_largest = largest;
     const auto text = readFile(path, O_NOFOLLOW, largest);
-    if (text.code() == Error::NotAllowed)
-        return Error::NotAllowed;
-    if (!text && text.code() != Error::NotFound)
+    if (text.code() == Error::BadParameter || text.code() == Error::TooLarge)
         return Error::DamagedStore;
+    if (!text && text.code() != Error::NotFound)
+        return text.code();  // it may be whole, and readable later
     m_text = text ? *text : "{}";
     try {
         root = fromJson(parseJson(m_text));

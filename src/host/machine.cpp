@@ -183,18 +183,4 @@ std::string language(LanguageOf whose) {
     return set.empty() ? variableIn(systemPath("/etc/locale.conf"), "LANG") : set;
 }
 
-std::locale makeLocale(std::string_view name) {
-    if (name == "C")
-        return std::locale::classic();
-    // All texts are UTF-8, and the plain name may stand for a locale in an older encoding.
-    for (const char* encoding : {".UTF-8", ""}) {
-        try {
-            if (!name.empty())
-                return std::locale(std::string(name) + encoding);
-        } catch (const std::runtime_error&) {
-        }
-    }
-    throw std::runtime_error("bad locale name");
-}
-
 }  // namespace host

@@ -2,7 +2,6 @@
 
 #include <chrono>
 #include <cstdint>
-#include <locale>
 #include <map>
 #include <string>
 #include <string_view>
@@ -42,9 +41,5 @@ std::map<std::string, std::string> fixedDrives();
 enum class LanguageOf { User = 1, System = 2 };
 // The name as the system has it ("de_DE.UTF-8"), or nothing.
 std::string language(LanguageOf whose);
-
-// The installed locale of a language pack's name, with or without ".UTF-8". An unknown one
-// throws std::runtime_error "bad locale name".
-std::locale makeLocale(std::string_view name);
 
 }  // namespace host

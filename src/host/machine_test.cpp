@@ -55,16 +55,3 @@ TEST(Machine, LoadIsThatSinceTheLastQuestion) {
     machine.system("/proc/stat", "cpu  120 5 105 865 90 0 0 0 0 0\n");
     EXPECT_EQ(cpuLoad(sample), 0);
 }
-
-TEST(Machine, MakesInstalledLocales) {
-    EXPECT_EQ(makeLocale("C"), std::locale::classic());
-    EXPECT_EQ(makeLocale("C.UTF-8").name(), "C.UTF-8");
-    for (const char* name : {"", "xx_XX", "../etc"}) {
-        try {
-            makeLocale(name);
-            ADD_FAILURE() << name;
-        } catch (const std::runtime_error& e) {
-            EXPECT_STREQ(e.what(), "bad locale name");
-        }
-    }
-}

@@ -36,7 +36,7 @@ std::string runFolder(const std::string& root, mode_t mode) {
 }
 
 std::string userRunFolder() {
-    return runFolder(userRoot(currentUser().uid), 0700);
+    return runFolder(userRoot(currentUid()), 0700);
 }
 
 // Without the ending: ".lock" is the lock, ".end" the holder's pipe for requests.
@@ -62,17 +62,6 @@ Result<InstanceLock> InstanceLock::take(std::string_view name, Reach reach) {
     if (!requests)
         return Failure{fromErrno(errno)};
     return InstanceLock(*std::move(lock), std::move(requests));
-}
-
-bool InstanceLock::isTaken(std::string_view name, Reach reach) {
-    const Descriptor file(
-        open((instancePath(name, reach) + ".lock").c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
-    if (!file)
-        return errno == EACCES;  // another user's
-    // Only asks: a lock taken to try it would look like a holder to others.
-    struct flock lock {};
-    lock.l_type = F_WRLCK;
-    return fcntl(file.get(), F_OFD_GETLK, &lock) == 0 && lock.l_type != F_UNLCK;
 }
 
 void InstanceLock::askToEnd(std::string_view name, Reach reach) {

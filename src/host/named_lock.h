@@ -18,7 +18,6 @@ public:
 
     // Never waits. Exists: taken; NotAllowed: taken by another user.
     static Result<InstanceLock> take(std::string_view name, Reach reach);
-    static bool isTaken(std::string_view name, Reach reach);
 
     // Asks the holder, if there is one, to end. It hears that in waitForRequest(), which is true
     // from then on; false when the wait is over.

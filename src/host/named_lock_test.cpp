@@ -54,16 +54,13 @@ private:
 TEST(InstanceLock, isFreeAgainWhenItsHolderIsKilled) {
     host::TestHost machine;
     for (const Reach reach : {Reach::Session, Reach::System}) {
-        EXPECT_FALSE(InstanceLock::isTaken("ui", reach));
         Holder holder([=](const auto& got) {
             const auto lock = InstanceLock::take("ui", reach);
             got(bool(lock));
         });
-        EXPECT_TRUE(InstanceLock::isTaken("ui", reach));
         EXPECT_EQ(InstanceLock::take("ui", reach).code(), Error::Exists);
         EXPECT_TRUE(InstanceLock::take("other", reach));
         holder.kill();
-        EXPECT_FALSE(InstanceLock::isTaken("ui", reach));
         EXPECT_TRUE(InstanceLock::take("ui", reach));
     }
 }

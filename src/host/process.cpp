@@ -11,7 +11,6 @@
 #include <csignal>
 #include <cstdlib>
 #include <filesystem>
-#include <fstream>
 #include <map>
 #include <mutex>
 #include <sstream>
@@ -37,7 +36,7 @@ struct Launch {
     bool isScript = false;      // its interpreter opens it once more, through the descriptor
     std::optional<User> user;
     std::vector<gid_t> groups;
-    int output = -1;
+    Descriptor output;
     bool detached = false;
 };
 
@@ -92,8 +91,8 @@ bool become(const User& user, const std::vector<gid_t>& groups) {
         dup2(nowhere, STDOUT_FILENO);
         dup2(nowhere, STDERR_FILENO);
     }
-    if (launch.output >= 0)
-        dup2(launch.output, STDOUT_FILENO);
+    if (launch.output)
+        dup2(launch.output.get(), STDOUT_FILENO);
     // Other threads may have opened some without the flag.
     close_range(STDERR_FILENO + 1, ~0U, CLOSE_RANGE_CLOEXEC);
     if (launch.isScript)
@@ -250,6 +249,12 @@ Result<Launch> prepare(const std::vector<std::string>& arguments, const StartOpt
     if (options.check)
         if (const ErrorCode refused = openForCheck(launch, options.check))
             return Failure{refused};
+    if (!options.output.empty()) {
+        launch.output = Descriptor(
+            open(options.output.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0600));
+        if (!launch.output)
+            return Failure{fromErrno(errno)};
+    }
     launch.arguments = arguments;
     launch.environment = environmentFor(options);
     return launch;
@@ -257,30 +262,6 @@ Result<Launch> prepare(const std::vector<std::string>& arguments, const StartOpt
 
 int exitCode(int status) {
     return WIFSIGNALED(status) ? 128 + WTERMSIG(status) : WEXITSTATUS(status);
-}
-
-// The entries of a folder of /proc that stand for processes or threads.
-std::vector<pid_t> numbersIn(const std::string& folder) {
-    std::vector<pid_t> numbers;
-    std::error_code error;
-    for (fs::directory_iterator entry(folder, error), end; !error && entry != end;
-         entry.increment(error)) {
-        if (const auto number = wholeNumber<pid_t>(entry->path().filename().native()))
-            numbers.push_back(*number);
-    }
-    return numbers;
-}
-
-pid_t parentOf(pid_t process) {
-    std::ifstream file("/proc/" + std::to_string(process) + "/stat");
-    std::string line;
-    std::getline(file, line, '\0');
-    // "12 (name) S 1 ...", and the name may hold anything.
-    std::istringstream rest(line.substr(line.rfind(')') + 1));
-    char state;
-    pid_t parent = 0;
-    rest >> state >> parent;
-    return parent;
 }
 
 }  // namespace
@@ -319,11 +300,10 @@ Result<Output> run(const std::vector<std::string>& arguments, const StartOptions
     auto pipe = Pipe::make();
     if (!pipe)
         return Failure{pipe.code()};
-    prepared->output = pipe->writer.get();
+    prepared->output = std::move(pipe->writer);
     const auto child = launch(*std::move(prepared));
     if (!child)
         return Failure{child.code()};
-    pipe->writer = Descriptor();
 
     // A program left behind may keep the pipe open for ever, so the end of the child counts, too.
     // What is in the pipe then fits into the buffer.
@@ -353,17 +333,14 @@ ErrorCode kill(pid_t process) {
 }
 
 std::vector<pid_t> processes() {
-    return numbersIn("/proc");
-}
-
-std::vector<pid_t> childrenOf(pid_t process) {
-    std::vector<pid_t> children = processes();
-    std::erase_if(children, [=](pid_t candidate) { return parentOf(candidate) != process; });
-    return children;
-}
-
-std::vector<pid_t> threadsOf(pid_t process) {
-    return numbersIn("/proc/" + std::to_string(process) + "/task");
+    std::vector<pid_t> numbers;
+    std::error_code error;
+    for (fs::directory_iterator entry("/proc", error), end; !error && entry != end;
+         entry.increment(error)) {
+        if (const auto number = wholeNumber<pid_t>(entry->path().filename().native()))
+            numbers.push_back(*number);
+    }
+    return numbers;
 }
 
 Result<std::string> programOf(pid_t process) {

@@ -27,6 +27,9 @@ struct StartOptions {
     // Asked about the opened program. The file that it saw is the one that runs, even when the
     // path has been given another meanwhile; that nobody writes to it is the caller's care.
     std::function<bool(int program)> check;
+    // The path of a file that gets what the program writes to its standard output, in place of what
+    // was in it. Empty: it writes where we do.
+    std::string output = {};
 };
 
 // NotFound, NotAllowed (not executable, or refused by `check`) or NotAProgram.
@@ -52,8 +55,6 @@ Result<Output> run(const std::vector<std::string>& arguments, const StartOptions
 ErrorCode kill(pid_t process);
 
 std::vector<pid_t> processes();
-std::vector<pid_t> childrenOf(pid_t process);
-std::vector<pid_t> threadsOf(pid_t process);
 
 // The path of the program that a process runs, also when an upgrade has replaced it meanwhile.
 // Only root sees that of another user's process.

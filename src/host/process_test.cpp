@@ -208,7 +208,6 @@ TEST_F(Process, programOfAReplacedFile) {
     ASSERT_TRUE(running);
     EXPECT_EQ(*running, program);
     EXPECT_THAT(host::childrenOf(getpid()), testing::ElementsAre(*child));
-    EXPECT_THAT(host::threadsOf(*child), testing::ElementsAre(*child));
     host::kill(*child);
     EXPECT_TRUE(host::waitFor(*child, {}));
     EXPECT_EQ(host::programOf(*child).code(), Error::NotFound);

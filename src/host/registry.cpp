@@ -68,7 +68,7 @@ HiveKey profiles() {
 // The names below Hive::Users.
 HiveKey userHives() {
     HiveKey list;
-    list.keys[userId(currentUser().uid)];
+    list.keys[userId(currentUid())];
     std::lock_guard lock(mounts().mutex);
     for (const auto& [name, hive] : mounts().hives)
         list.keys[name];
@@ -152,7 +152,7 @@ private:
 };
 
 HiveFiles usersHive() {
-    return {userRoot(currentUser().uid) + "NTUSER.DAT", "", true};
+    return {userRoot(currentUid()) + "NTUSER.DAT", "", true};
 }
 
 // The files behind a path, which loses the name of a user's hive. Those below Hive::Users can
@@ -169,7 +169,7 @@ Result<HiveFiles> filesOf(Hive hive, KeyPath& path) {
 
     const std::string name = path.front();
     path.erase(path.begin());
-    if (name == userId(currentUser().uid))
+    if (name == userId(currentUid()))
         return HiveFiles{usersHive().open, "", false};
     std::lock_guard lock(mounts().mutex);
     const auto mounted = mounts().hives.find(name);

@@ -102,7 +102,7 @@ TEST_F(Registry, HidesRestrictedKeysFromOthers) {
 }
 
 TEST_F(Registry, ReadsHivesOfOtherUsers) {
-    const std::string id = userId(currentUser().uid);
+    const std::string id = userId(currentUid());
     auto own = RegistryKey::open(Hive::CurrentUser, "Software", Open::Create);
     ASSERT_EQ(own->setValue("proxy", {1, "p:8080"}), 0u);
     EXPECT_EQ(textOf(Hive::Users, (id + "\\Software").c_str(), "proxy"), "p:8080");

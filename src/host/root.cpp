@@ -80,7 +80,7 @@ std::string machineRoot() {
 std::string userRoot(uid_t uid) {
     const std::string root = uid == geteuid() ? ownRoot() : rootOf(uid);
     const std::string folder = root + "user/" + std::to_string(uid) + "/";
-    if (uid == currentUser().uid)
+    if (uid == currentUid())
         makeFolder(folder, 0700);
     return folder;
 }

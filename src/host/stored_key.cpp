@@ -60,7 +60,7 @@ ErrorCode makeKey(const std::string& folder, const std::string& path, mode_t mod
 
 Result<SecretKey> storedKey(KeyOf whose, IfMissing ifMissing) {
     const bool isMachines = whose == KeyOf::Machine;
-    const std::string folder = isMachines ? machineRoot() : userRoot(currentUser().uid);
+    const std::string folder = isMachines ? machineRoot() : userRoot(currentUid());
     const std::string path = folder + (isMachines ? "machine.key" : "user.key");
     auto key = readKey(path);
     if (key || key.code() != Error::NotFound || ifMissing == IfMissing::Fail)

@@ -1,6 +1,10 @@
 #pragma once
 
+#include <openssl/sha.h>
+#include <unistd.h>
+
 #include <cstdlib>
+#include <filesystem>
 #include <stdexcept>
 #include <string>
 #include <vector>
@@ -37,6 +41,19 @@ public:
         if (!issuer.empty())
             command.insert(command.end(), {"-CA", pem(issuer), "-CAkey", key(issuer)});
         run(command);
+    }
+
+    // Puts it among the present user's own. Its SHA-1, by which names refer to it.
+    std::string giveToUser(const std::string& name) const {
+        const std::string folder =
+            m_folder + "user/" + std::to_string(geteuid()) + "/certificates/";
+        std::filesystem::create_directories(folder);
+        std::filesystem::copy(pem(name), folder);
+        const std::string bytes = der(name);
+        std::string hash(SHA_DIGEST_LENGTH, '\0');
+        SHA1(reinterpret_cast<const unsigned char*>(bytes.data()), bytes.size(),
+             reinterpret_cast<unsigned char*>(hash.data()));
+        return hash;
     }
 
     // As the publisher's own tool does it.

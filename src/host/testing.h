@@ -1,11 +1,30 @@
 #pragma once
 
+#include <sys/types.h>
+
+#include <exception>
 #include <nlohmann/json.hpp>
 #include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 namespace host {
+
+// The text of what a call throws; empty when it throws nothing. Other exceptions pass.
+template <class Expected = std::exception, class Call>
+std::string failureOf(const Call& call) {
+    try {
+        call();
+    } catch (const Expected& error) {
+        return error.what();
+    }
+    return {};
+}
+
+std::string contentOf(const std::string& file);  // empty when there is none
+
+std::vector<pid_t> childrenOf(pid_t process);
 
 // A machine of its own for one test: a fresh host root, named in the environment, so that this
 // process and all that it starts see it. Its `system/` is empty, so files of the operating system

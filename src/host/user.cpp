@@ -115,7 +115,11 @@ User userOf(uid_t uid) {
 }
 
 User currentUser() {
-    return actedFor ? *actedFor : userOf(setfsuid(-1));
+    return actedFor ? *actedFor : userOf(currentUid());
+}
+
+uid_t currentUid() {
+    return actedFor ? actedFor->uid : uid_t(setfsuid(-1));
 }
 
 User processUser() {

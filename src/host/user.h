@@ -29,6 +29,7 @@ User userOf(uid_t uid);
 std::vector<gid_t> groupsOf(const User& user);
 
 User currentUser();  // whom this thread acts for, else the process's user
+uid_t currentUid();  // his number, without a look at the list of users
 User processUser();
 bool isElevated();
 

@@ -54,7 +54,7 @@ TEST(User, ActsForAnotherOnOneThreadOnly) {
     ASSERT_EQ(replaceFile(secret, "x", AccessRule::ownerOnly()), 0u);
     {
         const ActingAs acting(someone);
-        EXPECT_EQ(currentUser().uid, someone.uid);
+        EXPECT_EQ(currentUid(), someone.uid);
         EXPECT_EQ(readFile(secret).code(), Error::NotAllowed);
         const auto own = statusOf(folder(Folder::Temp));
         EXPECT_EQ(own.st_uid, someone.uid);
@@ -62,9 +62,9 @@ TEST(User, ActsForAnotherOnOneThreadOnly) {
         EXPECT_EQ(statusOf(userRoot(someone.uid)).st_mode & 0777, 0700u);
 
         std::thread([&] {
-            EXPECT_EQ(currentUser().uid, someone.uid);
+            EXPECT_EQ(currentUid(), someone.uid);
             actForProcess();
-            EXPECT_EQ(currentUser().uid, 0u);
+            EXPECT_EQ(currentUid(), 0u);
             EXPECT_TRUE(readFile(secret));
         }).join();
         {
@@ -73,7 +73,7 @@ TEST(User, ActsForAnotherOnOneThreadOnly) {
         }
         EXPECT_EQ(readFile(secret).code(), Error::NotAllowed);
     }
-    EXPECT_EQ(currentUser().uid, 0u);
+    EXPECT_EQ(currentUid(), 0u);
     EXPECT_TRUE(readFile(secret));
 }
 

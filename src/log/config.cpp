@@ -274,6 +274,15 @@ std::vector<std::string> tavloGetLogFilePaths() {
     return paths;
 }
 
+std::string tavloLogFileBeside(std::string_view suffix, tavlo::Level level) {
+    const std::vector<std::string> logs = tavloGetLogFilePaths();
+    if (logs.empty() || !tavlo::isEnabled(tavlo::Category::NONE, level))
+        return {};
+    fs::path log(logs[0]);
+    const std::string extension = log.extension();
+    return log.replace_extension().string() + std::string(suffix) + extension;
+}
+
 std::string tavloExpandPathVariables(std::string_view path) {
     const std::string& start = tavlo::settings().startTime;  // "20240229 09:05:07"
     const std::string date = start.substr(0, 8);

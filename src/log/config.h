@@ -47,6 +47,10 @@ void tavloSetProcessTag(std::string_view tag);
 
 std::vector<std::string> tavloGetLogFilePaths();
 
+// Where a program that the agent starts may write its own log: "agent-msi.log" beside "agent.log".
+// Empty when the agent logs to no file or nothing of that level.
+std::string tavloLogFileBeside(std::string_view suffix, tavlo::Level level);
+
 // Puts the time at which the program started in place of $START_DATE, $START_TIME and
 // $START_DATETIME: 20240229, 090507 and 20240229-090507.
 std::string tavloExpandPathVariables(std::string_view path);

@@ -3,7 +3,6 @@
 
 #include <filesystem>
 #include <fstream>
-#include <sstream>
 #include <thread>
 
 #include "config/ini_file_config_db.h"
@@ -29,9 +28,7 @@ const std::string host = "appliance.invalid:443";  // which only the proxy can r
 
 // Both the test and the process that it starts get them from here.
 void loadSite() {
-    std::ostringstream text;
-    text << std::ifstream(getenv("HARLEN_HOST_ROOT") + std::string("/site")).rdbuf();
-    setSiteSetting("CACERT", text.str());
+    setSiteSetting("CACERT", host::contentOf(getenv("HARLEN_HOST_ROOT") + std::string("/site")));
 }
 
 class Detection : public testing::Test {
@@ -133,9 +130,7 @@ TEST_F(Detection, followsNoLinkThatTheUserCouldntFollowHimself) {
     EXPECT_TRUE(m_factory.proxyDetect({host}, 1, true));
     user.join();
     EXPECT_FALSE(m_factory.getLastGoodProxy({"appliance.invalid", 443}));
-    std::ostringstream now;
-    now << std::ifstream(secret).rdbuf();
-    EXPECT_EQ(now.str(), text);
+    EXPECT_EQ(host::contentOf(secret), text);
     EXPECT_TRUE(fs::is_empty(m_dataFolder));
 }
 

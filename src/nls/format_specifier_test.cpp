@@ -5,6 +5,8 @@
 #include <cstdlib>
 #include <stdexcept>
 
+#include "host/testing.h"
+
 namespace {
 
 using std::string;
@@ -14,12 +16,7 @@ string text(const FormatSpecifier& specifier, int64_t seconds, string token = {}
 }
 
 string errorOf(const string& name, const string& format) {
-    try {
-        CFormatSpecifierFactory::Create(name, format);
-    } catch (const std::runtime_error& error) {
-        return error.what();
-    }
-    return {};
+    return host::failureOf([&] { CFormatSpecifierFactory::Create(name, format); });
 }
 
 TEST(FormatSpecifier, isMadeAsTheLanguagePackSays) {

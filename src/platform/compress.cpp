@@ -15,8 +15,9 @@ constexpr uint8_t packedMark = 0xBC;
 constexpr uint8_t storedMark = 0xB0;
 constexpr size_t headerSize = 5;
 
-// zlib packs no better than this.
-constexpr uint64_t greatestRatio = 1032;
+// As much as the appliance may send of an unpacked text. A packed one can be a thousandth of what
+// it claims to hold.
+constexpr uint32_t largestText = 16 << 20;
 
 }  // namespace
 
@@ -52,7 +53,7 @@ std::string decompressString(std::string_view text) {
 
     const uint32_t recorded = boost::endian::load_little_u32(in + 1);
     const size_t packedSize = text.size() - headerSize;
-    if (recorded > packedSize * greatestRatio)
+    if (recorded > largestText)
         return {};
     std::string unpacked(recorded, '\0');
     uLongf size = recorded;

@@ -9,5 +9,5 @@
 // Type 1 is the fastest and 3 the smallest.
 std::string compressString(std::string_view text, int type = 2);
 
-// Empty when the packed bytes are damaged.
+// Empty when the packed bytes are damaged, or hold more than 16 MiB.
 std::string decompressString(std::string_view text);

@@ -22,6 +22,12 @@ TEST(Compress, LeavesOtherTextsAlone) {
     EXPECT_EQ(decompressString("\xB0\xBC"), "\xBC");
 }
 
+TEST(Compress, UnpacksNoMoreThanItMay) {
+    const std::string largest(16 << 20, 'a');
+    EXPECT_EQ(decompressString(compressString(largest)), largest);
+    EXPECT_EQ(decompressString(compressString(largest + "a")), "");
+}
+
 TEST(Compress, GivesNothingForDamagedBytes) {
     const std::string packed = compressString(std::string(1000, 'a'));
     for (size_t length = 1; length < packed.size(); ++length)

@@ -56,11 +56,6 @@ char* CFile::gets(char* buffer, int size) {
     return line;
 }
 
-bool CFile::seek(int64_t offset, int origin) {
-    errno = EBADF;
-    return succeeded(m_file && std::fseek(m_file.get(), offset, origin) == 0);
-}
-
 bool CFile::writeBytes(const void* bytes, size_t size) {
     errno = EBADF;
     return succeeded(m_file && std::fwrite(bytes, 1, size, m_file.get()) == size);

@@ -37,7 +37,6 @@ public:
     size_t read(void* buffer, size_t itemSize, size_t items);
     // A line with its line feed, or the next size - 1 bytes of a longer one. Null at the end.
     char* gets(char* buffer, int size);
-    bool seek(int64_t offset, int origin);
 
     bool writeBytes(const void* bytes, size_t size);
     // Throws std::runtime_error when it fails.

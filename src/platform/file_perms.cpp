@@ -13,7 +13,7 @@ host::AccessRule FilePerms::rule() const {
         return {};
 
     static constexpr std::string_view placeholder = "%SID%";
-    const std::string id = host::userId(host::currentUser().uid);
+    const std::string id = host::userId(host::currentUid());
     std::string text = m_sddl;
     for (size_t at = 0; (at = text.find(placeholder, at)) != text.npos; at += id.size())
         text.replace(at, placeholder.size(), id);

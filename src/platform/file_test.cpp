@@ -5,8 +5,6 @@
 
 #include <cerrno>
 #include <filesystem>
-#include <fstream>
-#include <iterator>
 
 #include "host/process.h"
 #include "host/testing.h"
@@ -18,11 +16,6 @@ namespace {
 
 class FileTest : public testing::Test {
 protected:
-    std::string contentOf(const CPath& path) const {
-        std::ifstream file(path.path());
-        return std::string(std::istreambuf_iterator(file), {});
-    }
-
     void write(const CPath& path, std::string_view text) const {
         CFile file;
         ASSERT_TRUE(file.open(path, "wb"));
@@ -48,15 +41,12 @@ TEST_F(FileTest, readsWhatWasWritten) {
     EXPECT_EQ(file.read(buffer, 2, 2), 1u) << "only whole items count";
     EXPECT_EQ(file.gets(buffer, sizeof buffer), nullptr);
     EXPECT_EQ(file.lastError(), 0);
-    EXPECT_TRUE(file.seek(-3, SEEK_END));
-    EXPECT_STREQ(file.gets(buffer, sizeof buffer), "end");
 }
 
 TEST_F(FileTest, reportsErrors) {
     CFile file(m_path);
     EXPECT_FALSE(file.openMode("rb"));
     EXPECT_EQ(file.lastError(), ENOENT);
-    EXPECT_FALSE(file.seek(0, SEEK_SET));
     EXPECT_THROW(file.writeString("x"), std::runtime_error);
 
     ASSERT_TRUE(file.open("/dev/full", "wb"));
@@ -98,15 +88,15 @@ TEST_F(FileTest, keepsADownloadOnlyOnceItIsRenamed) {
             write(part, "next download");
         }
     }
-    EXPECT_EQ(contentOf(m_path), "new");
-    EXPECT_EQ(contentOf(part), "next download");
+    EXPECT_EQ(host::contentOf(m_path.path()), "new");
+    EXPECT_EQ(host::contentOf(part.path()), "next download");
 }
 
 TEST_F(FileTest, movesToAnotherFileSystem) {
     write(m_path, "text");
     const CPath target = CEnvironment::MakeTempFile("move", "/dev/shm");
     EXPECT_EQ(CFile(m_path).renameTo(target), 0);
-    EXPECT_EQ(contentOf(target), "text");
+    EXPECT_EQ(host::contentOf(target.path()), "text");
     EXPECT_FALSE(m_path.exists());
     CFile::remove(target);
 }
@@ -123,7 +113,7 @@ TEST_F(FileTest, copiesWholeFilesOnly) {
 
     write(m_path, "old");
     EXPECT_FALSE(CFile::copy(m_host.path() + "missing", m_path));
-    EXPECT_EQ(contentOf(m_path), "old");
+    EXPECT_EQ(host::contentOf(m_path.path()), "old");
     EXPECT_FALSE(CFile::copy(m_path, m_host.path() + "missing/file"));
 }
 
@@ -137,7 +127,7 @@ TEST_F(FileTest, temporaryFilesAreNewAndTheOwners) {
         EXPECT_NE(path.path(), TempFileMaker("much too long", m_host.path()).path());
         file.writeString("x");
         EXPECT_TRUE(file.close());
-        EXPECT_EQ(contentOf(path), "x");
+        EXPECT_EQ(host::contentOf(path.path()), "x");
     }
     EXPECT_FALSE(path.exists());
     EXPECT_FALSE(TempFileMaker("x", m_host.path() + "missing").isOpen());

@@ -6,7 +6,6 @@
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
-#include <sstream>
 #include <thread>
 
 #include "host/testing.h"
@@ -41,10 +40,9 @@ protected:
     std::string told() const {
         for (int i = 0; i < 3000 && !fs::exists(path("told")); ++i)
             std::this_thread::sleep_for(10ms);
-        std::ostringstream text;
-        text << std::ifstream(path("told")).rdbuf();
+        const std::string text = host::contentOf(path("told"));
         fs::remove(path("told"));
-        return text.str();
+        return text;
     }
 
     host::TestHost m_machine;

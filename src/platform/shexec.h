@@ -29,7 +29,6 @@ bool shexec_background_detached_with_authentication(
     const std::vector<std::string>& argv, const std::function<bool(int program)>& isAuthentic);
 
 std::vector<int> listProcesses();
-std::vector<int> listChildProcesses(int process);
 
 // The path of the program that a process runs. Empty when it is gone or another user's.
 std::string getProcessImagePath(int process);

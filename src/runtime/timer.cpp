@@ -100,11 +100,6 @@ void Timer::stop() {
     m_shared->cancel();
 }
 
-bool Timer::isActive() const {
-    const std::lock_guard lock(m_shared->mutex);
-    return m_shared->active;
-}
-
 void Timer::setSingleShot(bool singleShot) {
     const std::lock_guard lock(m_shared->mutex);
     m_shared->singleShot = singleShot;

@@ -26,7 +26,6 @@ public:
     void restart(int milliseconds);  // from now; below 2 counts as 1
     void start();
     void stop();
-    bool isActive() const;
     void setSingleShot(bool singleShot);
     void setName(std::string name);  // appears in the log
 

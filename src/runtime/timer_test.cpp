@@ -35,7 +35,6 @@ TEST_F(TimerTest, RepeatsUntilStopped) {
     passHour();
     passHour();
     EXPECT_EQ(m_fired, 2);
-    EXPECT_TRUE(m_timer->isActive());
     m_timer->stop();
     passHour();
     EXPECT_EQ(m_fired, 2);
@@ -50,7 +49,6 @@ TEST_F(TimerTest, SingleShotFiresOncePerStart) {
         passHour();
         passHour();
         EXPECT_EQ(m_fired, start);
-        EXPECT_FALSE(m_timer->isActive());
     }
 }
 

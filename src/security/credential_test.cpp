@@ -2,10 +2,8 @@
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
-#include <openssl/sha.h>
 #include <unistd.h>
 
-#include <filesystem>
 #include <nlohmann/json.hpp>
 
 #include "host/test_certificates.h"
@@ -13,6 +11,7 @@
 #include "security/cloud_secret_credential.h"
 #include "security/secure_text.h"
 #include "security/winnt_credential.h"
+#include "text/hex.h"
 
 using namespace std::string_literals;
 using testing::EndsWith;
@@ -178,18 +177,10 @@ TEST(WinntCredential, isMadeFromOthers) {
 TEST(WinXPCredential, printsWhatItStandsFor) {
     const host::TestHost machine;
     const host::TestCertificates certificates(machine);
-    const std::string folder =
-        machine.path() + "user/" + std::to_string(geteuid()) + "/certificates/";
-    std::filesystem::create_directories(folder);
     const auto certify = [&](const std::string& name, const std::string& subject,
                              const std::vector<std::string>& extensions = {}) {
         certificates.make(name, subject, extensions);
-        std::filesystem::copy(certificates.pem(name), folder);
-        const std::string der = certificates.der(name);
-        std::string hash(20, '\0');
-        SHA1(reinterpret_cast<const unsigned char*>(der.data()), der.size(),
-             reinterpret_cast<unsigned char*>(hash.data()));
-        return host::marshal({host::MarshalledName::Certificate, hash});
+        return "@@C" + toHex(certificates.giveToUser(name));
     };
     const std::vector<std::string> principal = {"subjectAltName=otherName:msUPN;UTF8:alice@corp"};
     const struct {
@@ -228,12 +219,7 @@ TEST(CloudSecret, namesAUser) {
 }
 
 std::string errorOf(const std::string& json) {
-    try {
-        toWinntCredential(cloudSecret(json));
-        return "";
-    } catch (const std::exception& e) {
-        return e.what();
-    }
+    return host::failureOf([&] { toWinntCredential(cloudSecret(json)); });
 }
 
 TEST(CloudSecret, errorsHoldNothingOfIt) {

@@ -7,7 +7,6 @@
 #include <cstdlib>
 #include <fstream>
 #include <future>
-#include <sstream>
 #include <thread>
 
 #include "host/clock.h"
@@ -84,11 +83,7 @@ protected:
             std::this_thread::sleep_for(10ms);
         return heard().ends_with(text);
     }
-    std::string heard() const {
-        std::ostringstream text;
-        text << std::ifstream(m_machine.path() + "heard").rdbuf();
-        return text.str();
-    }
+    std::string heard() const { return host::contentOf(m_machine.path() + "heard"); }
     static void ask(uint32_t end) {
         host::controlService("agent", ServiceControl::FirstOfUsers + end);
     }

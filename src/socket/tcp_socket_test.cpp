@@ -4,26 +4,18 @@
 #include <gtest/gtest.h>
 
 #include "host/socket_error.h"
+#include "host/testing.h"
 #include "log/config.h"
 #include "peers/server.h"
 
 using namespace std::chrono_literals;
+using host::failureOf;
 using host::SocketError;
 using testing::AnyOf;
 using testing::HasSubstr;
 using testing::MatchesRegex;
 
 namespace {
-
-template <class Call>
-std::string errorOf(Call call) {
-    try {
-        call();
-    } catch (const std::runtime_error& error) {
-        return error.what();
-    }
-    return {};
-}
 
 // A connection of a CTCPSocket with one that tests drive by hand.
 class TCPSocket : public testing::Test {
@@ -45,7 +37,7 @@ protected:
 
 TEST(TCPConnect, saysWhyItFailed) {
     CTCPSocket socket;
-    EXPECT_EQ(errorOf([&] { socket.connect("nobody.invalid", 80, {1s}); }),
+    EXPECT_EQ(failureOf([&] { socket.connect("nobody.invalid", 80, {1s}); }),
               "CTCPSocket::connect -- failed to lookup hostname in DNS -- nobody.invalid");
     EXPECT_THAT(socket.connectError(),
                 AnyOf(SocketError::HostUnknown, SocketError::LookupUnavailable));
@@ -97,7 +89,7 @@ TEST_F(TCPSocket, knowsItsEnds) {
     m_socket.setTargetHost("", 443);
     EXPECT_EQ(m_socket.getTargetPort(), m_listener.port());
 
-    EXPECT_THAT(errorOf([&] { m_socket.connect("localhost", 1); }),
+    EXPECT_THAT(failureOf([&] { m_socket.connect("localhost", 1); }),
                 HasSubstr("CTCPSocket::connect -- already connected"));
     const tavlo::Capture log(tavlo::Category::SOCK, tavlo::Level::DBG1);
     m_socket.close();
@@ -105,9 +97,9 @@ TEST_F(TCPSocket, knowsItsEnds) {
                 testing::Contains(MatchesRegex("SOCKET EVENT -- 0x[0-9a-f]+ -- [0-9]+ -- "
                                                "localhost:[0-9]+ -- close")));
     EXPECT_EQ(m_socket.getTargetHost() + m_socket.getPeerAddress(), "");
-    EXPECT_EQ(errorOf([&] { m_socket.write(CTCPSocket::NoWait, "", 0, m_error); }),
+    EXPECT_EQ(failureOf([&] { m_socket.write(CTCPSocket::NoWait, "", 0, m_error); }),
               "CTCPSocket::write -- not connected");
-    EXPECT_EQ(errorOf([&] { m_socket.getHandle(true); }),
+    EXPECT_EQ(failureOf([&] { m_socket.getHandle(true); }),
               "ASocket::getHandle -- socket handle is not valid");
 }
 

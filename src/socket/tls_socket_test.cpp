@@ -3,9 +3,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include <fstream>
 #include <future>
-#include <sstream>
 
 #include "config/site_settings.h"
 #include "log/config.h"
@@ -34,9 +32,8 @@ protected:
         setSiteSetting("CACERT", escapedVectorToText({m_certificates.der(name)}));
     }
     void trustOnMachine(const std::string& name) {
-        std::ostringstream pem;
-        pem << std::ifstream(m_certificates.pem(name)).rdbuf();
-        m_machine.system("/etc/ssl/certs/ca-certificates.crt", pem.str());
+        m_machine.system("/etc/ssl/certs/ca-certificates.crt",
+                         host::contentOf(m_certificates.pem(name)));
     }
     // A server that starts TLS and then does what the test wants.
     peers::Server::Serve secure(peers::Server::Serve serve, const std::string& name = "server") {

@@ -105,6 +105,13 @@ bool wildcardMatch(std::string_view pattern, std::string_view text) {
     }
 }
 
+uint64_t hashText(std::string_view text) {
+    uint64_t hash = 14695981039346656037U;
+    for (const char byte : text)
+        hash = (hash ^ uint8_t(byte)) * 1099511628211U;
+    return hash;
+}
+
 bool isValidHostname(std::string_view host) {
     if (host.find_first_of("\\/*?\"<>|") != host.npos)
         return false;

@@ -39,6 +39,10 @@ std::string joinStrings(const std::vector<std::string>& items, std::string_view 
 // "*" in the pattern stands for any text.
 bool wildcardMatch(std::string_view pattern, std::string_view text);
 
+// The 64-bit FNV-1a hash, to tell texts apart by a short name. Whoever tries finds another text
+// that has the same.
+uint64_t hashText(std::string_view text);
+
 // Whether a name or an IPv6 address may be that of a host. Looks for forbidden characters only;
 // the empty name passes.
 bool isValidHostname(std::string_view host);

@@ -29,11 +29,15 @@ std::string_view takeValid(std::string_view& text) {
     return valid;
 }
 
+bool continuesCharacter(char byte) {
+    return (byte & 0xC0) == 0x80;
+}
+
 // Takes off the byte that begins an invalid sequence and those that continue it.
 void skipInvalid(std::string_view& text) {
     do {
         text.remove_prefix(1);
-    } while (!text.empty() && (text[0] & 0xC0) == 0x80);
+    } while (!text.empty() && continuesCharacter(text[0]));
 }
 
 struct Range {
@@ -63,6 +67,14 @@ std::string toUtf8(std::u16string_view text) {
 
 std::u16string toWide(std::string_view text) {
     return converted<std::u16string>(text, [](auto... range) { utf8::utf8to16(range...); });
+}
+
+std::string_view firstBytes(std::string_view text, size_t size) {
+    if (size >= text.size())
+        return text;
+    while (size > 0 && continuesCharacter(text[size]))
+        --size;
+    return text.substr(0, size);
 }
 
 std::string htmlEscape(std::string_view text) {

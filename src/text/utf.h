@@ -8,6 +8,9 @@
 std::string toUtf8(std::u16string_view text);
 std::u16string toWide(std::string_view text);
 
+// The characters that lie within the first bytes of a text, the last one whole.
+std::string_view firstBytes(std::string_view text, size_t size);
+
 // For a rich text. Line feeds become "<br/>", each invalid sequence "[bad-UTF8]".
 std::string htmlEscape(std::string_view text);
 

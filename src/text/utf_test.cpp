@@ -26,6 +26,14 @@ TEST(Utf, InvalidTextsGiveNothing) {
             EXPECT_EQ(toUtf8(text), "");
 }
 
+TEST(Utf, CutsBetweenCharacters) {
+    const std::string text = "a\u00e4\u20ac";
+    const std::string_view cut[] = {"", "a", "a", "a\u00e4", "a\u00e4", "a\u00e4", text, text};
+    for (size_t size = 0; size < std::size(cut); ++size)
+        EXPECT_EQ(firstBytes(text, size), cut[size]) << size;
+    EXPECT_EQ(firstBytes("\x80\x80", 1), "");
+}
+
 TEST(Utf, EscapesHtml) {
     EXPECT_EQ(htmlEscape("<a href=\"x\">'\u00e4' &amp;\n"),
               "&lt;a href=&quot;x&quot;&gt;&apos;\u00e4&apos; &amp;amp;<br/>");

@@ -3,12 +3,15 @@
 #include <cstdlib>
 #include <random>
 
+#include "dato/ar/archive_text.h"
 #include "host/process.h"
 #include "wire/classes.h"
 #include "wire/harlen_client_deploy_time_info.h"
 #include "wire/spawn_session_details.h"
 #include "wire/testing.h"
 
+using dato::ar::archiveToString;
+using dato::ar::unarchiveFromString;
 using dato::mo::Comparison;
 using dato::mo::MetaClass;
 using testing::HasSubstr;
@@ -17,33 +20,19 @@ using testing::Not;
 namespace wire {
 namespace {
 
-template <class T>
-std::string archive(const T& value) {
-    std::string text;
-    dato::ar::Archiver out(text);
-    out << value;
-    return text;
-}
-
-template <class T>
-T read(const std::string& text) {
-    dato::ar::Unarchiver in(text);
-    T value;
-    in >> value;
-    return value;
-}
-
 // Equality of records leaves much aside: which attributes are set, all of a node but its id.
 template <class T>
 void expectReadsBack(const T& record) {
-    EXPECT_EQ(archive(read<T>(archive(record))), archive(record));
+    EXPECT_EQ(archiveToString(unarchiveFromString<T>(archiveToString(record))),
+              archiveToString(record));
 }
 
 template <class T>
 void expectSurvivesDamage(const T& record) {
-    const std::string text = archive(record);
+    const std::string text = archiveToString(record);
     for (size_t size = 0; size < text.size(); ++size)
-        EXPECT_THROW(read<T>(text.substr(0, size)), dato::ar::UnarchiveError) << size;
+        EXPECT_THROW(unarchiveFromString<T>(text.substr(0, size)), dato::ar::UnarchiveError)
+            << size;
 
     std::mt19937 random(1);
     const std::string alphabet = "|\\=;\t[](,)0123456789:.aL";
@@ -52,7 +41,7 @@ void expectSurvivesDamage(const T& record) {
         for (int i = 0; i < 3; ++i)
             damaged[random() % text.size()] = alphabet[random() % alphabet.size()];
         try {
-            read<T>(damaged);
+            unarchiveFromString<T>(damaged);
         } catch (const dato::ar::UnarchiveError&) {
         }
     }
@@ -61,7 +50,7 @@ void expectSurvivesDamage(const T& record) {
 TEST(Records, crossFromProcessToProcess) {
     HarlenClient client;
     client.fqdn.set("host");
-    const std::string text = archive(client);
+    const std::string text = archiveToString(client);
     EXPECT_EQ(text, "|Lwire::HarlenClient|1151|fqdn=host|\twire::VorlaItem|1150|type=1|\t");
 
     const std::string peer = std::string(getenv("VORLA_PROGRAMS")) + "/peer";
@@ -75,10 +64,12 @@ TEST(Records, crossFromProcessToProcess) {
 TEST(Records, readBackFromArchives) {
     expectReadsBack(exampleClient());
     expectReadsBack(exampleConfig());
-    EXPECT_EQ(*read<HarlenClient>(archive(exampleClient())).networkInterfaces,
-              *exampleClient().networkInterfaces);
+    EXPECT_EQ(
+        *unarchiveFromString<HarlenClient>(archiveToString(exampleClient())).networkInterfaces,
+        *exampleClient().networkInterfaces);
     // An archive has no other form for a missing number.
-    EXPECT_EQ(read<HarlenInstallId>(archive(HarlenInstallId())), HarlenInstallId{0});
+    EXPECT_EQ(unarchiveFromString<HarlenInstallId>(archiveToString(HarlenInstallId())),
+              HarlenInstallId{0});
 }
 
 TEST(Records, surviveDamagedArchives) {
@@ -91,8 +82,8 @@ TEST(Records, nameTheirAttributesInSets) {
     set.set(HarlenClient::i_computerName::ordinal);
     set.set(HarlenClient::i_fqdn::ordinal);
     set.set(HarlenClient::i_thumbnail::ordinal);
-    EXPECT_EQ(archive(set), "|LAASB1151|[2|(1150|,[1|5|])(1151|,[2|14|16|])]");
-    EXPECT_EQ(read<dato::mo::AttributeSet<HarlenClient>>(archive(set)), set);
+    EXPECT_EQ(archiveToString(set), "|LAASB1151|[2|(1150|,[1|5|])(1151|,[2|14|16|])]");
+    EXPECT_EQ(unarchiveFromString<dato::mo::AttributeSet<HarlenClient>>(archiveToString(set)), set);
 }
 
 TEST(Records, haveDefaults) {

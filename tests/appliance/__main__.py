@@ -34,6 +34,8 @@ Commands may be JSON too. They are for the newest connection, unless "connection
 
 What stands together in a "do" leaves in one write. "on" says what to do whenever an event happens,
 in place of what was done before; "once" only the next time, or the time after an earlier "once".
+
+Nobody can connect for two seconds after {"refuse": 2}.
 """
 
 import argparse
@@ -94,10 +96,24 @@ async def run(options, folder):
     def report(event):
         print(json.dumps(event) if options.json else tell(event), flush=True)
 
-    script = Script(report)
-    server = await asyncio.start_server(script.accept, "127.0.0.1", options.port, ssl=tls)
-    report({"event": "listening", "port": server.sockets[0].getsockname()[1],
-            "authority": str(folder / "authority.pem")})
+    async def listen(port):
+        return await asyncio.start_server(script.accept, "127.0.0.1", port, ssl=tls)
+
+    async def listen_again():
+        nonlocal server
+        if not server.is_serving():
+            server = await listen(port)
+
+    def refuse(seconds):
+        server.close()
+        loop.call_later(seconds, lambda: tasks.add(loop.create_task(listen_again())))
+
+    loop = asyncio.get_running_loop()
+    tasks = set()  # the loop forgets them
+    script = Script(report, refuse)
+    server = await listen(options.port)
+    port = server.sockets[0].getsockname()[1]
+    report({"event": "listening", "port": port, "authority": str(folder / "authority.pem")})
 
     def command(line):
         script.command(line)
@@ -105,7 +121,6 @@ async def run(options, folder):
             report({"event": "done"})
 
     ended = asyncio.Event()
-    loop = asyncio.get_running_loop()
     for number in signal.SIGINT, signal.SIGTERM:
         loop.add_signal_handler(number, ended.set)
     threading.Thread(target=read_commands, daemon=True, args=(

@@ -133,7 +133,7 @@ class Connection:
         self._unsent += data
 
     def _flush(self):
-        if self._unsent:
+        if self._unsent and not self._writer.is_closing():
             self._writer.write(self._unsent)
         self._unsent = b""
 

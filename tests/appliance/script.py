@@ -76,8 +76,9 @@ def _parse_value(word):
 
 
 class Script:
-    def __init__(self, report):
+    def __init__(self, report, refuse):
         self._report = report
+        self._refuse = refuse
         self._manners = dict(MANNERS)
         self._once = defaultdict(deque)  # what comes before them, each for one time
         self._connections = {}
@@ -104,6 +105,8 @@ class Script:
                 self._manners[command["on"]] = actions
             elif "once" in command:
                 self._once[command["once"]].append(actions)
+            elif "refuse" in command:
+                self._refuse(float(command["refuse"]))
             else:
                 number = command.pop("connection", max(self._connections, default=0))
                 self._perform(int(number), actions)

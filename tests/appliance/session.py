@@ -50,15 +50,17 @@ class Session:
         """Sends a message with the fields of the one that came last."""
         self.send(message, **self._heard)
 
-    def rotate(self, accounts, requestId):
+    def rotate(self, accounts, requestId=None):
         """Sends new passwords, {"7": {"username": "alice", "password": "new"}}, encrypted to the
-        certificate that the agent has made for the request."""
+        certificate that the agent has made for the request, by default the one just heard of."""
+        requestId = requestId or self._heard["requestId"]
         encrypted = credentials.encrypt(accounts, self._certificates[requestId])
         self.send("thinAccountRotate", requestId=requestId, credentials=encrypted)
 
-    def repeat(self, _):
-        """Sends the last message once more."""
-        self._send(self._said)
+    def repeat(self, times=None):
+        """Sends the last message once more, or so many times."""
+        for _ in range(int(times or 1)):
+            self._send(self._said)
 
     def _send(self, frame):
         self._said = frame

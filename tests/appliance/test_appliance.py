@@ -3,6 +3,7 @@ import socket
 import ssl
 import subprocess
 import sys
+import time
 import unittest
 import zlib
 from pathlib import Path
@@ -114,6 +115,14 @@ class Appliance(unittest.TestCase):
         self.tell({"on": "upgrade", "do": [{"answer": 503}]})
         self.assertTrue(self.read_head(self.connect()).startswith(b"HTTP/1.1 503 "))
         self.event("closed")
+
+    def test_is_gone_for_a_while(self):
+        self.tell({"refuse": 1})
+        self.event("done")
+        with self.assertRaises(ConnectionRefusedError):
+            self.connect()
+        time.sleep(2)
+        self.connect()
 
     def test_complains_and_goes_on(self):
         agent = self.log_in()

@@ -14,23 +14,22 @@ namespace {
 
 using Nodes = HarlenClientSettings::Nodes;
 
-std::string withPort(const std::string& host, const std::string& port) {
-    return port.empty() ? host : host + ":" + port;
-}
+// Where appliances listen unless something else is said. A host without a port can't be reached.
+constexpr std::string_view defaultPort = "443";
 
 class AddressList {
 public:
     explicit AddressList(const Nodes& nodes) : m_nodes(nodes) {}
 
     void add(const char* label, const RClusterNodeInfo& node) {
-        add(label, withPort(node.canonicalHostname, std::to_string(node.port)), node.isEnabled);
+        add(label, node.canonicalHostname + ":" + std::to_string(node.port), node.isEnabled);
     }
     // An address that is none of the nodes counts as enabled.
     void add(const char* label, const std::string& host, const std::string& port) {
         const auto node = std::ranges::find_if(m_nodes, [&](const RClusterNodeInfo& other) {
             return other.canonicalHostname == host && std::to_string(other.port) == port;
         });
-        add(label, withPort(host, port), node == m_nodes.end() || node->isEnabled);
+        add(label, host + ":" + port, node == m_nodes.end() || node->isEnabled);
     }
 
     std::vector<std::string> all() && {
@@ -102,7 +101,9 @@ std::vector<std::string> buildClusterNodesAddressesToConnect(const HarlenClientS
     const std::string method = settings.clusterNodesChooseMethod();
     auto options = settings.clusterNodesOptions();
     const std::string& host = options["hostname"];
-    const std::string& port = options["port"];
+    std::string& port = options["port"];
+    if (port.empty())
+        port = defaultPort;
     if (!host.empty()) {
         if (method == "a_record")
             addresses.add("A Record Address", host, port);
@@ -110,7 +111,7 @@ std::vector<std::string> buildClusterNodesAddressesToConnect(const HarlenClientS
             addresses.add("Any Cast Address", host, port);
     }
     if (method == "srv_record")
-        addServiceTargets(addresses, withPort(host, port));
+        addServiceTargets(addresses, host);
 
     std::mt19937 random{std::random_device{}()};
     if (method == "timezone_offset")

@@ -75,7 +75,7 @@ TEST_F(Cluster, startsWithANameThatLeadsToIt) {
         const char *method, *host, *port;
         std::vector<std::string> addresses;
     } cases[] = {
-        {"a_record", "any", "", {"any", "n2:443", "n1:443"}},
+        {"a_record", "any", "", {"any:443", "n2:443", "n1:443"}},
         {"anycast", "any", "8443", {"any:8443", "n2:443", "n1:443"}},
         {"a_record", "n1", "443", {"n2:443", "n1:443"}},
         {"a_record", "", "443", {"n2:443", "n1:443"}},
@@ -123,7 +123,7 @@ TEST_F(Cluster, noticesWhatIsNew) {
     news.clusterNodesChooseMethod.set("a_record");
     news.clusterNodesOptions.set({{"hostname", "any"}});
     EXPECT_TRUE(cluster.configure(news));
-    EXPECT_TRUE(cluster.isGoodChoice("any"));
+    EXPECT_TRUE(cluster.isGoodChoice("any:443"));
     EXPECT_FALSE(cluster.isGoodChoice("n1:443"));
 
     news.serverConnectionThreshold.set(100);

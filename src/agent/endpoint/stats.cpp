@@ -9,6 +9,7 @@
 #include "runtime/thread.h"
 #include "socket/local_network.h"
 #include "text/escaped_text.h"
+#include "text/utf.h"
 #include "wire/deployment.h"
 
 using wire::HarlenClient;
@@ -69,10 +70,8 @@ std::string shortened(const char* what, std::string text) {
     if (text.size() <= limit<Attribute>)
         return text;
     constexpr std::string_view ellipsis = "...";
-    size_t end = limit<Attribute> - ellipsis.size();
-    while (end > 0 && (text[end] & 0xC0) == 0x80)
-        --end;
-    std::string result = text.substr(0, end).append(ellipsis);
+    std::string result =
+        std::string(firstBytes(text, limit<Attribute> - ellipsis.size())).append(ellipsis);
     LOG(HARLEN_CLIENT, WARNING) << "truncating " << what << " since it exceeds predefined limits ["
                                 << text << "] -> [" << result << "]";
     return result;

@@ -41,16 +41,6 @@ struct Button : harlen::CallbackButton {
     }
 };
 
-template <class Call>
-std::string errorOf(Call call) {
-    try {
-        call();
-        return "none";
-    } catch (const std::runtime_error& error) {
-        return error.what();
-    }
-}
-
 TEST(CallbackButtonProxied, bringsTheServicesButtonToTheUser) {
     const host::TestHost machine;
     TestContext context;
@@ -74,7 +64,7 @@ TEST(CallbackButtonProxied, bringsTheServicesButtonToTheUser) {
 
     EXPECT_EQ(proxy.behavior("4711", "de").title.value(), "4711|de");
     EXPECT_EQ(proxy.fetchRDF("de"), std::pair(std::string("en-us"), std::string("de.rdf")));
-    const std::string refused = errorOf([&] { proxy.behavior("", "de"); });
+    const std::string refused = host::failureOf([&] { proxy.behavior("", "de"); });
     EXPECT_NE(refused.find("No such button --- 404"), std::string::npos) << refused;
 
     shown.reset();

@@ -2,9 +2,6 @@
 
 #include <gmock/gmock.h>
 
-#include <fstream>
-#include <sstream>
-
 #include "host/testing.h"
 #include "log/config.h"
 #include "peers/server.h"
@@ -20,9 +17,7 @@ TEST(Download, takesTheMarkFromScripts) {
     for (const int64_t size : {0, 1, 12}) {
         CTCPSocket socket;
         ASSERT_TRUE(socket.connect("127.0.0.1", server.port()));
-        std::ostringstream content;
-        content << std::ifstream(downloadInstaller(socket, size).path()).rdbuf();
-        EXPECT_EQ(content.str(), "#!/bin/sh\n");
+        EXPECT_EQ(host::contentOf(downloadInstaller(socket, size).path()), "#!/bin/sh\n");
     }
     EXPECT_TRUE(log.contains("Received 10 bytes [Total: 10] (0%)"));
     EXPECT_TRUE(log.contains("(90%)"));

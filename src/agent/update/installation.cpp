@@ -5,13 +5,14 @@
 
 #include "agent/update/installed_package.h"
 #include "config/site_settings.h"
+#include "host/files.h"
 #include "host/install/installer.h"
 #include "host/process.h"
 #include "log/config.h"
 #include "log/log.h"
 #include "platform/environment.h"
-#include "platform/file.h"
 #include "platform/folders.h"
+#include "platform/temp_file.h"
 #include "runtime/clocks.h"
 #include "runtime/thread.h"
 #include "text/command_line.h"
@@ -79,13 +80,9 @@ bool isMachineWide(AConfigDB& settings) {
     return isWide;
 }
 
-// The log of a package's installation lies beside the agent's: agent-msi.log. Empty for none.
+// Of a package's installation. Empty for none.
 std::string installationLog() {
-    const std::vector<std::string> logs = tavloGetLogFilePaths();
-    if (logs.empty() || !tavlo::isEnabled(tavlo::Category::NONE, tavlo::Level::DBG1))
-        return {};
-    const std::string extension = CPath(logs[0]).getExtension(true);
-    return logs[0].substr(0, logs[0].size() - extension.size()) + "-msi" + extension;
+    return tavloLogFileBeside("-msi", tavlo::Level::DBG1);
 }
 
 Arguments msiexecCommand(const Installer& installer, AConfigDB& settings, bool machineWide,
@@ -129,7 +126,7 @@ public:
 
 private:
     void runProgram();
-    void waitForProgram(pid_t program);
+    void waitForProgram(pid_t program, const CPath& output);
     void runPackage();
     void installPackage(bool machineWide);
 
@@ -191,22 +188,28 @@ void Installation::runProgram() {
     options.check = [&](int program) {  // the file that it sees is the one that runs
         return verifyInstallerSignature(m_installer.path, SignedCode(program));
     };
-    const bool waits = m_installer.behavior == ExecuteBehavior::Wait;
-    const auto program =
-        waits ? host::start(command, options) : host::startDetached(command, options);
+    if (m_installer.behavior != ExecuteBehavior::Wait) {
+        if (!host::startDetached(command, options))
+            failToStart();
+        return;
+    }
+    const TempFileMaker output;
+    options.output = output.path();
+    const auto program = host::start(command, options);
     if (!program)
         failToStart();
-    if (waits)
-        waitForProgram(*program);
+    waitForProgram(*program, output);
 }
 
 // It is expected to end the agent, so that it ends itself means that it failed.
-void Installation::waitForProgram(pid_t program) {
+void Installation::waitForProgram(pid_t program, const CPath& output) {
     const auto exitCode = host::waitFor(program, {.abort = &AThread::current().stopFlag()});
     if (exitCode.code() == Error::Cancelled)
         leaveRunning();
+    const auto text = host::readFile(output.path());
     throw std::runtime_error("the update installer ended with " +
-                             std::to_string(exitCode ? *exitCode : -1));
+                             std::to_string(exitCode ? *exitCode : -1) + " -- " +
+                             (text ? *text : host::errorText(text.code())));
 }
 
 void Installation::runPackage() {

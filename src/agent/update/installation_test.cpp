@@ -60,8 +60,9 @@ TEST_F(Installation, endsTheAgentOrNot) {
     EXPECT_EQ(asked(), ended);
     EXPECT_TRUE(CPath(file).exists());
 
-    file = m_installers.make("other.run", "exit 3");
-    EXPECT_EQ(execute(file, ExecuteBehavior::Wait), "the update installer ended with 3");
+    file = m_installers.make("other.run", "echo broken; exit 3");
+    EXPECT_EQ(execute(file, ExecuteBehavior::Wait),
+              "the update installer ended with 3 -- broken\n");
     EXPECT_NE(m_installers.told(), "");
     EXPECT_FALSE(CPath(file).exists());
 }

@@ -1,38 +1,29 @@
 #include "agent/update/run_copy.h"
 
-#include <sys/stat.h>
-#include <unistd.h>
-
 #include <stdexcept>
 
 #include "config/site_settings.h"
+#include "host/files.h"
 #include "log/log.h"
 #include "platform/file.h"
 #include "platform/folders.h"
+#include "text/strings.h"
 
 namespace {
 
-// Tells the installations of one machine apart: the FNV-1a hash of the program's path.
+// Tells the installations of one machine apart.
 std::string installationTag() {
-    uint64_t hash = 14695981039346656037ULL;
-    for (const char byte : CEnvironment::GetExePath().path())
-        hash = (hash ^ uint8_t(byte)) * 1099511628211ULL;
-    return std::to_string(hash);
-}
-
-bool belongsToUsAlone(const CDir& folder) {
-    struct stat status;
-    return lstat(folder.getFullPath().c_str(), &status) == 0 && S_ISDIR(status.st_mode) &&
-           status.st_uid == geteuid() && !(status.st_mode & (S_IWGRP | S_IWOTH));
+    return std::to_string(hashText(CEnvironment::GetExePath().path()));
 }
 
 // Who can write to the folder could exchange the installer after it has been checked. Others may
 // have made it before us, to that end.
 bool makePrivate(const CDir& folder) {
-    if (belongsToUsAlone(folder))
+    const std::string path = folder.getFullPath();
+    if (host::isPrivateFolder(path))
         return true;
     folder.removeTree();
-    return folder.create(FilePerms::ownerOnly()) == 0 && belongsToUsAlone(folder);
+    return folder.create(FilePerms::ownerOnly()) == 0 && host::isPrivateFolder(path);
 }
 
 CDir makeRunFolder(AConfigDB& settings) {

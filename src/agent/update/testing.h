@@ -3,7 +3,6 @@
 #include <chrono>
 #include <filesystem>
 #include <fstream>
-#include <sstream>
 #include <string>
 #include <thread>
 
@@ -43,10 +42,9 @@ public:
             std::this_thread::sleep_for(std::chrono::milliseconds(10));
             return std::filesystem::exists(file);
         });
-        std::ostringstream text;
-        text << std::ifstream(file).rdbuf();
+        const std::string text = host::contentOf(file);
         std::filesystem::remove(file);
-        return text.str();
+        return text;
     }
 
 private:

@@ -29,14 +29,6 @@ constexpr Pair pairs[] = {
     {2, 16, Way::Multiply},    {2, 8, Way::Multiply},
 };
 
-constexpr PixelFormat rgb24 = {.bitsPerPixel = 24,
-                               .depth = 24,
-                               .redMax = 255,
-                               .greenMax = 255,
-                               .blueMax = 255,
-                               .redShift = 16,
-                               .greenShift = 8};
-
 struct LibyuvPair {
     PixelFormat from;
     PixelFormat to;
@@ -45,7 +37,7 @@ struct LibyuvPair {
 
 constexpr LibyuvPair libyuvPairs[] = {
     {formats::xrgb32, formats::rgb565, libyuv::ARGBToRGB565},
-    {formats::xrgb32, rgb24, libyuv::ARGBToRGB24},
+    {formats::xrgb32, formats::rgb24, libyuv::ARGBToRGB24},
     {formats::rgb565, formats::xrgb32, libyuv::RGB565ToARGB},
 };
 

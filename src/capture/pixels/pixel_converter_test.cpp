@@ -15,13 +15,6 @@ constexpr PixelFormat rgb555 = {.bitsPerPixel = 16,
                                 .redShift = 10,
                                 .greenShift = 5};
 constexpr PixelFormat grey2 = {.bitsPerPixel = 2, .depth = 8, .grey = true};
-constexpr PixelFormat rgb24 = {.bitsPerPixel = 24,
-                               .depth = 24,
-                               .redMax = 255,
-                               .greenMax = 255,
-                               .blueMax = 255,
-                               .redShift = 16,
-                               .greenShift = 8};
 constexpr PixelFormat onlyRed10 = {.bitsPerPixel = 32, .depth = 10, .redMax = 1023, .redShift = 20};
 
 std::optional<uint32_t> converted(uint32_t pixel, const PixelFormat& from, const PixelFormat& to) {
@@ -45,7 +38,7 @@ TEST(PixelConverter, roundsAsEachPairDoes) {
         {0xFFFF, formats::rgb565, formats::xrgb32, 0xFFFFFFFF},
         {0x7FFF, rgb555, formats::xrgb32, 0xFFFFFFFF},
         {0xFFFF, formats::rgb565, rgb555, 0xFFFF},
-        {0xFFFF, formats::rgb565, rgb24, 0xF8FCF8},
+        {0xFFFF, formats::rgb565, formats::rgb24, 0xF8FCF8},
         {0xFF, formats::rgb332, formats::xrgb32, 0xFFFCFCFF},
         {0x00E0A050, formats::xrgb32, formats::rgb332, 0b111'101'01},
         {2, grey2, formats::rgb332, 0b101'101'10},
@@ -54,7 +47,7 @@ TEST(PixelConverter, roundsAsEachPairDoes) {
         // The upper 8 bits of 10, and no colour where there is no channel.
         {0x2FF00000, onlyRed10, formats::xrgb32, 0xFFBF0000},
         {0x00BF7F3F, formats::xrgb32, onlyRed10, 0xEFEFFFFF},
-        {0, rgb24, formats::xrgb32, {}},
+        {0, formats::rgb24, formats::xrgb32, {}},
         {0, grey2, grey2, {}},
     };
     for (const auto& [pixel, from, to, expected] : cases) {

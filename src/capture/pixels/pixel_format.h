@@ -60,6 +60,13 @@ inline constexpr PixelFormat rgb565 = {.bitsPerPixel = 16,
                                        .blueMax = 31,
                                        .redShift = 11,
                                        .greenShift = 5};
+inline constexpr PixelFormat rgb24 = {.bitsPerPixel = 24,
+                                      .depth = 24,
+                                      .redMax = 255,
+                                      .greenMax = 255,
+                                      .blueMax = 255,
+                                      .redShift = 16,
+                                      .greenShift = 8};
 // Bytes B, G, R, X, as the screen has them.
 inline constexpr PixelFormat xrgb32 = {.bitsPerPixel = 32,
                                        .depth = 24,

@@ -1,7 +1,8 @@
 #include <gmock/gmock.h>
 
+#include "dato/ar/archive_text.h"
 #include "dato/ar/type_name.h"
-#include "dato/ar/values.h"
+#include "host/testing.h"
 
 namespace dato::ar {
 namespace {
@@ -28,21 +29,8 @@ std::string archive(const T& value, bool textMode = true) {
 }
 
 template <class T>
-T read(const std::string& text) {
-    Unarchiver in(text);
-    T value{};
-    in >> value;
-    return value;
-}
-
-template <class T>
 std::string errorOf(const std::string& text) {
-    try {
-        read<T>(text);
-    } catch (const UnarchiveError& error) {
-        return error.what();
-    }
-    return "no error";
+    return host::failureOf<UnarchiveError>([&] { unarchiveFromString<T>(text); });
 }
 
 // Both forms of the value; each reads back, and any part of it that lacks bytes is an error.
@@ -50,11 +38,12 @@ template <class T>
 void expectForms(const T& value, const std::string& text, const std::string& binary) {
     for (const std::string& form : {"|L" + text, "|B" + binary}) {
         EXPECT_EQ(archive(value, form[1] == 'L'), form);
-        EXPECT_EQ(read<T>(form), value) << form;
+        EXPECT_EQ(unarchiveFromString<T>(form), value) << form;
         for (size_t size = 0; size < form.size(); ++size) {
             try {
                 // Brackets at the end may be missing.
-                EXPECT_EQ(read<T>(form.substr(0, size)), value) << form.substr(0, size);
+                EXPECT_EQ(unarchiveFromString<T>(form.substr(0, size)), value)
+                    << form.substr(0, size);
             } catch (const UnarchiveError&) {
             }
         }
@@ -96,16 +85,16 @@ TEST(Archive, hasATextAndABinaryFormOfEachValue) {
 }
 
 TEST(Archive, takesAnyTextForANumber) {
-    EXPECT_EQ(read<int>("|L +12ab|"), 12);
-    EXPECT_EQ(read<int>("|Lnone|"), 0);
-    EXPECT_EQ(read<int>("|L99999999999|"), 2147483647);
-    EXPECT_EQ(read<uint8_t>("|L300|"), 44);
-    EXPECT_TRUE(read<bool>("|L2|"));
-    EXPECT_FALSE(read<bool>("|B\x02"));
+    EXPECT_EQ(unarchiveFromString<int>("|L +12ab|"), 12);
+    EXPECT_EQ(unarchiveFromString<int>("|Lnone|"), 0);
+    EXPECT_EQ(unarchiveFromString<int>("|L99999999999|"), 2147483647);
+    EXPECT_EQ(unarchiveFromString<uint8_t>("|L300|"), 44);
+    EXPECT_TRUE(unarchiveFromString<bool>("|L2|"));
+    EXPECT_FALSE(unarchiveFromString<bool>("|B\x02"));
 }
 
 TEST(Archive, keepsTheFirstValueOfARepeatedKey) {
-    EXPECT_EQ(read<Map>("|L[2|(a|,1|)(a|,2|)]"), (Map{{"a", "1"}}));
+    EXPECT_EQ(unarchiveFromString<Map>("|L[2|(a|,1|)(a|,2|)]"), (Map{{"a", "1"}}));
 }
 
 // The limit for memory would otherwise be the first to notice.
@@ -157,7 +146,7 @@ TEST(Archive, tellsWhatFailedAndWhere) {
 }
 
 TEST(Archive, refusesABadGuid) {
-    EXPECT_THROW(read<CGuid>("|Lno guid|"), UnarchiveError);
+    EXPECT_THROW(unarchiveFromString<CGuid>("|Lno guid|"), UnarchiveError);
 }
 
 TEST(Archive, escapesItsPrefix) {

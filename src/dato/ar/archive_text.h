@@ -6,14 +6,14 @@
 #include "dato/ar/values.h"
 #include "platform/base64.h"
 
-// One value as the text in which settings and remote calls keep it.
+// Values as the text in which settings and remote calls keep them.
 namespace dato::ar {
 
-template <class T>
-std::string archiveToString(const T& value) {
+template <class... Values>
+std::string archiveToString(const Values&... values) {
     std::string text;
     Archiver out(text);
-    out << value;
+    static_cast<void>((out << ... << values));
     return text;
 }
 
@@ -23,6 +23,8 @@ T unarchiveFromString(std::string_view text) {
     const std::string archive =
         text.starts_with('6') ? base64Decode(text.substr(1)) : std::string(text);
     Unarchiver in(archive);
+    if (isSecret<T>)
+        in.hideInput();
     T value;
     in >> value;
     return value;

@@ -4,11 +4,15 @@
 
 #include <random>
 
+#include "dato/ar/archive_text.h"
+#include "host/testing.h"
 #include "runtime/clocks.h"
 
 namespace office {
 
 using namespace dato;
+using ar::archiveToString;
+using ar::unarchiveFromString;
 using mo::Comparison;
 using mo::MetaClass;
 using Names = std::vector<std::string>;
@@ -71,29 +75,8 @@ ColourPrinter fullPrinter() {
 }
 
 template <class T>
-std::string archive(const T& value) {
-    std::string text;
-    ar::Archiver out(text);
-    out << value;
-    return text;
-}
-
-template <class T>
-T read(const std::string& text) {
-    ar::Unarchiver in(text);
-    T value;
-    in >> value;
-    return value;
-}
-
-template <class T>
 std::string errorOf(const std::string& text) {
-    try {
-        read<T>(text);
-    } catch (const ar::UnarchiveError& error) {
-        return error.what();
-    }
-    return "no error";
+    return host::failureOf<ar::UnarchiveError>([&] { unarchiveFromString<T>(text); });
 }
 
 TEST_F(MetaClasses, describeTheTable) {
@@ -200,8 +183,8 @@ TEST_F(Objects, keepTheirSecrets) {
     locked.password.set("hunter2");
     EXPECT_EQ(mo::describeObject(locked), "office::Locked:user=Ada|password=****|");
 
-    std::string text = archive(locked);
-    EXPECT_EQ(read<Locked>(text), locked);
+    std::string text = archiveToString(locked);
+    EXPECT_EQ(unarchiveFromString<Locked>(text), locked);
     text.insert(text.find("password"), "x");
     EXPECT_EQ(errorOf<Locked>(text),
               "error unarchiving -- unknown attribute of office::Locked [near position 41 '****']");
@@ -231,20 +214,20 @@ TEST_F(Objects, copyAndMarkSelectedAttributes) {
 }
 
 TEST_F(ObjectArchives, holdWhatIsSetLevelByLevel) {
-    EXPECT_EQ(archive(fullPrinter()),
+    EXPECT_EQ(archiveToString(fullPrinter()),
               "|Loffice::ColourPrinter|2002|inks=[1|cyan|]glossy=0|\t"
               "office::Printer|2001|queue=a=b|copies=3|lastUsed=60|"
               "owner=office::Owner|2000|name=Ada\t\\||\t\t");
-    EXPECT_EQ(archive(Owner()), "|Loffice::Owner|2000|\t");
+    EXPECT_EQ(archiveToString(Owner()), "|Loffice::Owner|2000|\t");
 
-    EXPECT_EQ(read<ColourPrinter>(archive(fullPrinter())), fullPrinter());
-    EXPECT_FALSE(read<Printer>(archive(Printer())).copies.isSet());
+    EXPECT_EQ(unarchiveFromString<ColourPrinter>(archiveToString(fullPrinter())), fullPrinter());
+    EXPECT_FALSE(unarchiveFromString<Printer>(archiveToString(Printer())).copies.isSet());
 }
 
 TEST_F(ObjectArchives, replaceWhatTheObjectHeldAlsoWhenTheyAreOfItsBase) {
     Printer base;
     base.copies.set(8);
-    const std::string text = archive(base);
+    const std::string text = archiveToString(base);
 
     ColourPrinter printer = fullPrinter();
     ar::Unarchiver in(text);
@@ -255,9 +238,10 @@ TEST_F(ObjectArchives, replaceWhatTheObjectHeldAlsoWhenTheyAreOfItsBase) {
 }
 
 TEST_F(ObjectArchives, failWhereTheyCannotBeUnderstood) {
-    const std::string text = archive(fullPrinter());
+    const std::string text = archiveToString(fullPrinter());
     for (size_t size = 0; size < text.size(); ++size)
-        EXPECT_THROW(read<ColourPrinter>(text.substr(0, size)), ar::UnarchiveError) << size;
+        EXPECT_THROW(unarchiveFromString<ColourPrinter>(text.substr(0, size)), ar::UnarchiveError)
+            << size;
 
     for (const std::string bad : {
              "|LOwner|2000|nickname=x|\t",  // unknown name
@@ -265,7 +249,7 @@ TEST_F(ObjectArchives, failWhereTheyCannotBeUnderstood) {
              "|LOwner|2001|\t",             // another class
              "|B\x05Owner\x8F\x50\t",       // binary
          })
-        EXPECT_THROW(read<Owner>(bad), ar::UnarchiveError) << bad;
+        EXPECT_THROW(unarchiveFromString<Owner>(bad), ar::UnarchiveError) << bad;
 }
 
 // An item may take a hundred times the memory of its text. A text doesn't.
@@ -273,28 +257,29 @@ TEST_F(ObjectArchives, holdNoLongerListsThanDeclared) {
     ColourPrinter printer = fullPrinter();
     printer.queue.set("longer than 4");
     printer.inks.set({"cyan", "black"});
-    EXPECT_EQ(read<ColourPrinter>(archive(printer)), printer);
+    EXPECT_EQ(unarchiveFromString<ColourPrinter>(archiveToString(printer)), printer);
     printer.inks.value().push_back("red");
-    EXPECT_THAT(errorOf<ColourPrinter>(archive(printer)), testing::HasSubstr("more than 2 items"));
+    EXPECT_THAT(errorOf<ColourPrinter>(archiveToString(printer)),
+                testing::HasSubstr("more than 2 items"));
 }
 
 TEST_F(ObjectArchives, surviveDamage) {
     std::mt19937 random(1);
-    const std::string text = archive(fullPrinter());
+    const std::string text = archiveToString(fullPrinter());
     const std::string alphabet = "|\\=\t[](,)0123456789aL";
     for (int round = 0; round < 20'000; ++round) {
         std::string damaged = text;
         for (int i = 0; i < 3; ++i)
             damaged[2 + random() % (text.size() - 2)] = alphabet[random() % alphabet.size()];
         try {
-            read<ColourPrinter>(damaged);
+            unarchiveFromString<ColourPrinter>(damaged);
         } catch (const ar::UnarchiveError&) {
         }
     }
 }
 
 TEST_F(ObjectArchives, makeObjectsOfTheClassTheyName) {
-    const std::string text = archive(fullPrinter());
+    const std::string text = archiveToString(fullPrinter());
     ar::Unarchiver in(text);
     EXPECT_EQ(mo::readFromArchive<Owner>(in), nullptr);
     EXPECT_EQ(mo::readFromArchive<PhotoPrinter>(in), nullptr) << "a base isn't enough";
@@ -318,12 +303,12 @@ TEST_F(ObjectArchives, makeObjectsOfTheClassTheyName) {
 
 TEST_F(AttributeSets, travelAsIdsByClass) {
     mo::AttributeSet<ColourPrinter> set;
-    EXPECT_EQ(archive(set), "|LAASB2002|[0|]");
+    EXPECT_EQ(archiveToString(set), "|LAASB2002|[0|]");
     set.set(Printer::i_lastUsed::ordinal);
     set.set(Printer::i_owner::ordinal);
     set.set(ColourPrinter::i_glossy::ordinal);
-    EXPECT_EQ(archive(set), "|LAASB2002|[2|(2001|,[2|5|4|])(2002|,[1|3|])]");
-    EXPECT_EQ(read<mo::AttributeSet<ColourPrinter>>(archive(set)), set);
+    EXPECT_EQ(archiveToString(set), "|LAASB2002|[2|(2001|,[2|5|4|])(2002|,[1|3|])]");
+    EXPECT_EQ(unarchiveFromString<mo::AttributeSet<ColourPrinter>>(archiveToString(set)), set);
 }
 
 TEST_F(AttributeSets, takeWhatTheyKnowOfOthers) {
@@ -335,7 +320,7 @@ TEST_F(AttributeSets, takeWhatTheyKnowOfOthers) {
         {"|LAASB4294967295|", ""},
     };
     for (const auto& [text, names] : cases)
-        EXPECT_EQ(read<mo::AttributeSet<ColourPrinter>>(text).toString(),
+        EXPECT_EQ(unarchiveFromString<mo::AttributeSet<ColourPrinter>>(text).toString(),
                   "AttributeSet<office::ColourPrinter> [" + names + "]");
 
     using testing::HasSubstr;

@@ -2,15 +2,12 @@
 
 #include <functional>
 #include <stdexcept>
-#include <string>
 #include <tuple>
 #include <type_traits>
 
-#include "dato/ar/values.h"
-#include "platform/base64.h"
+#include "dato/ar/archive_text.h"
 
-// How the arguments and results of remote calls become texts: one archive with the values in their
-// order.
+// The arguments of remote calls travel as one archive with the values in their order.
 namespace dato::rp::detail {
 
 // Whether the texts of a call with this result and these arguments may hold secrets.
@@ -20,14 +17,6 @@ inline constexpr bool haveSecrets = (ar::isSecret<std::decay_t<Types>> || ...);
 class IncorrectArguments : public std::runtime_error {
     using std::runtime_error::runtime_error;
 };
-
-template <class... Values>
-std::string write(const Values&... values) {
-    std::string text;
-    ar::Archiver out(text);
-    static_cast<void>((out << ... << values));
-    return text;
-}
 
 template <class T>
 T read(ar::Unarchiver& in) {
@@ -44,16 +33,6 @@ R callWith(const std::function<R(Parameters...)>& function, ar::Unarchiver& in) 
     // In braces the values are read in their order.
     std::tuple<std::decay_t<Parameters>...> values{read<std::decay_t<Parameters>>(in)...};
     return std::apply(function, std::move(values));
-}
-
-// A result may come as "6" with the archive in Base64 behind it.
-template <class R>
-R readResult(const std::string& text) {
-    const std::string archive = text.starts_with('6') ? base64Decode(text.substr(1)) : text;
-    ar::Unarchiver in(archive);
-    if (ar::isSecret<R>)
-        in.hideInput();
-    return read<R>(in);
 }
 
 }  // namespace dato::rp::detail

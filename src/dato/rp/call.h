@@ -43,9 +43,9 @@ public:
         : BoundCall(client, std::move(bindName), wait, detail::haveSecrets<R, Parameters...>) {}
 
     R operator()(const Parameters&... arguments) const {
-        const std::string result = invoke(detail::write(arguments...));
+        const std::string result = invoke(ar::archiveToString(arguments...));
         if constexpr (!std::is_void_v<R>)
-            return detail::readResult<R>(result);
+            return ar::unarchiveFromString<R>(result);
     }
 };
 

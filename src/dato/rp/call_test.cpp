@@ -11,20 +11,11 @@
 #include "host/testing.h"
 
 using namespace std::chrono_literals;
+using host::failureOf;
 using testing::HasSubstr;
 
 namespace dato::rp {
 namespace {
-
-template <class Error>
-std::string failureOf(const std::function<void()>& call) {
-    try {
-        call();
-    } catch (const Error& error) {
-        return error.what();
-    }
-    return "nothing thrown";
-}
 
 void serve(const std::function<void()>& ready) {
     TestServer service;

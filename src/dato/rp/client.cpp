@@ -14,6 +14,15 @@ using detail::SubscribeResult;
 
 namespace {
 
+InvokeBind requestFor(const std::string& bindName, std::string args, bool wantResponse) {
+    LOG(DATO, DBG1) << "dato::rp::Client -- invoking bind [" << bindName << "]";
+    InvokeBind request;
+    request.bindName.set(bindName);
+    request.args.set(std::move(args));
+    request.wantResponse.set(wantResponse);
+    return request;
+}
+
 std::string resultOf(const InvokeBindResponse& response, const std::string& bindName) {
     using Result = InvokeBindResponse::Result;
     const std::string& text = *response.returnValue;
@@ -61,11 +70,7 @@ std::string Client::invoke(const std::string& bindName, std::string args, host::
     // Without a limit the longest time there is: the number is negative then.
     const int timeoutMs =
         int(std::min<uint64_t>(wait.limit.count(), std::numeric_limits<int>::max()));
-    LOG(DATO, DBG1) << "dato::rp::Client -- invoking bind [" << bindName << "]";
-    InvokeBind request;
-    request.bindName.set(bindName);
-    request.args.set(std::move(args));
-    request.wantResponse.set(true);
+    InvokeBind request = requestFor(bindName, std::move(args), true);
     request.timeout_ms.set(timeoutMs);
     request.isSecret = isSecret;
 
@@ -81,12 +86,7 @@ std::string Client::invoke(const std::string& bindName, std::string args, host::
 }
 
 void Client::post(const std::string& bindName, std::string args) {
-    LOG(DATO, DBG1) << "dato::rp::Client -- invoking bind [" << bindName << "]";
-    InvokeBind request;
-    request.bindName.set(bindName);
-    request.args.set(std::move(args));
-    request.wantResponse.set(false);
-    m_transport.postMessage(request);
+    m_transport.postMessage(requestFor(bindName, std::move(args), false));
 }
 
 std::unique_ptr<Subscription> Client::addSubscription(const std::string& name,
@@ -103,7 +103,7 @@ std::unique_ptr<Subscription> Client::addSubscription(const std::string& name,
     if (!isFirst) {
         LOG(DATO, DBG1) << "dato::rp::Client -- secondarily subscribing to [" << name << "]";
         if (fetchLast)
-            post("__pubsub_fetch_last", detail::write(name, receiver.serialNum));
+            post("__pubsub_fetch_last", ar::archiveToString(name, receiver.serialNum));
         return subscription;
     }
 
@@ -122,9 +122,10 @@ std::unique_ptr<Subscription> Client::addSubscription(const std::string& name,
 
 void Client::subscribeAtServer(const Subscription::Receiver& receiver, bool fetchLast) {
     const std::string& name = receiver.name;
-    const std::string result = invoke(
-        "__pubsub_subscribe", detail::write(name, receiver.serialNum, fetchLast), defaultWait);
-    switch (detail::readResult<SubscribeResult>(result)) {
+    const std::string result =
+        invoke("__pubsub_subscribe", ar::archiveToString(name, receiver.serialNum, fetchLast),
+               defaultWait);
+    switch (ar::unarchiveFromString<SubscribeResult>(result)) {
         case SubscribeResult::InternalError:
             throw SubscribeFailure("internal error subscribing to event with name: " + name);
         case SubscribeResult::NoSuchPublish:
@@ -153,7 +154,7 @@ void Client::unsubscribe(const Subscription::Receiver& receiver, UnsubscribeReas
     } else {
         LOG(DATO, DBG1) << "dato::rp::Client -- unsubscribing from [" << name << "]";
         try {
-            post("__pubsub_unsubscribe", detail::write(name));
+            post("__pubsub_unsubscribe", ar::archiveToString(name));
         } catch (const std::exception& error) {
             LOG(DATO, DBG1) << "dato::rp::Client -- exception while unsubscribing from server -- "
                             << error.what();

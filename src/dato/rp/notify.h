@@ -64,7 +64,7 @@ class Notify : public detail::NotifyBase {
     static_assert(!detail::haveSecrets<Values...>, "subscribers write events into their logs");
 
 public:
-    void operator()(const Values&... values) { notify(detail::write(values...)); }
+    void operator()(const Values&... values) { notify(ar::archiveToString(values...)); }
 };
 
 }  // namespace dato::rp

@@ -95,9 +95,9 @@ private:
         auto call = [function = std::move(function)](ar::Unarchiver& args) {
             if constexpr (std::is_void_v<R>) {
                 detail::callWith(function, args);
-                return detail::write(0);
+                return ar::archiveToString(0);
             } else {
-                return detail::write(detail::callWith(function, args));
+                return ar::archiveToString(detail::callWith(function, args));
             }
         };
         return {std::move(call), detail::haveSecrets<R, Parameters...>};

@@ -63,6 +63,13 @@ bool isThisMachine(std::string_view server) {
            equalsIgnoreCase(server, computerName()) || equalsIgnoreCase(server, dnsName());
 }
 
+// Why a question isn't answered; None when it is.
+ErrorCode refusal(std::string_view step, std::string_view server) {
+    if (const auto forced = forcedFailure(step))
+        return *forced;
+    return isThisMachine(server) ? Error::None : Error::OtherComputer;
+}
+
 // People's accounts are normal, and so is root's.
 uint32_t kindOf(const Fields& entry) {
     constexpr uid_t firstPerson = 1000, nobody = 65534;
@@ -84,10 +91,12 @@ std::string logonsPath() {
     return machineRoot() + "accounts.json";
 }
 
-nlohmann::json logons() {
+Result<nlohmann::json> logons() {
     const auto text = readFile(logonsPath());
-    if (!text)
+    if (text.code() == Error::NotFound)
         return nlohmann::json::object();
+    if (!text)
+        return Failure{text.code()};
     auto parsed = nlohmann::json::parse(*text, nullptr, false);
     if (!parsed.is_object())
         throwDamaged(logonsPath(), "not a JSON object");
@@ -122,13 +131,11 @@ ErrorCode changeShadow(std::string_view name, const std::string& hash) {
 }  // namespace
 
 Result<AccountPage> accounts(std::string_view server, uint32_t from, uint32_t count) {
-    if (const auto forced = forcedFailure("accounts.page")) {
-        if (*forced == Error::MoreData)
+    if (const ErrorCode error = refusal("accounts.page", server)) {
+        if (error == Error::MoreData)
             return AccountPage{{}, true};
-        return Failure{*forced};
+        return Failure{error};
     }
-    if (!isThisMachine(server))
-        return Failure{Error::OtherComputer};
     const auto users = readList("/etc/passwd", user::Count);
     if (!users)
         return Failure{users.code()};
@@ -142,10 +149,8 @@ Result<AccountPage> accounts(std::string_view server, uint32_t from, uint32_t co
 }
 
 Result<Account> account(std::string_view server, std::string_view name) {
-    if (const auto forced = forcedFailure("accounts.account"))
-        return Failure{*forced};
-    if (!isThisMachine(server))
-        return Failure{Error::OtherComputer};
+    if (const ErrorCode error = refusal("accounts.account", server))
+        return Failure{error};
     const auto entry = readEntry("/etc/passwd", name, user::Count);
     const auto password = readEntry("/etc/shadow", name, shadow::Count);
     if (!entry || (!password && password.code() != Error::UserUnknown))
@@ -165,8 +170,10 @@ Result<Account> account(std::string_view server, std::string_view name) {
             account.passwordAge =
                 uint32_t(std::max<int64_t>(0, secondsSince1970() - *changed * day));
     }
-    const nlohmann::json known = logons();
-    if (const auto logon = known.find(name); logon != known.end()) {
+    const auto known = logons();
+    if (!known)
+        return Failure{known.code()};
+    if (const auto logon = known->find(name); logon != known->end()) {
         account.lastLogon = logon->value("lastLogon", 0U);
         if (logon->value("locked", false))
             account.flags |= LockedOut;
@@ -175,10 +182,8 @@ Result<Account> account(std::string_view server, std::string_view name) {
 }
 
 Result<std::vector<std::string>> groupsOf(std::string_view server, std::string_view name) {
-    if (const auto forced = forcedFailure("accounts.groups"))
-        return Failure{*forced};
-    if (!isThisMachine(server))
-        return Failure{Error::OtherComputer};
+    if (const ErrorCode error = refusal("accounts.groups", server))
+        return Failure{error};
     const auto entry = readEntry("/etc/passwd", name, user::Count);
     const auto groups = readList("/etc/group", group::Count);
     if (!entry || !groups)
@@ -202,9 +207,11 @@ ErrorCode setAccountLocked(std::string_view name, bool locked) {
     const auto lock = FileLock::take(logonsPath() + ".lock", {patience});
     if (!lock)
         return lock.code();
-    nlohmann::json known = logons();
-    known[std::string(name)]["locked"] = locked;
-    return replaceFile(logonsPath(), known.dump(), AccessRule::ownerOnly());
+    auto known = logons();
+    if (!known)
+        return known.code();
+    (*known)[std::string(name)]["locked"] = locked;
+    return replaceFile(logonsPath(), known->dump(), AccessRule::ownerOnly());
 }
 
 }  // namespace host

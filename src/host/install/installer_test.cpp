@@ -4,7 +4,6 @@
 
 #include <filesystem>
 #include <fstream>
-#include <sstream>
 #include <thread>
 
 #include "host/named_lock.h"
@@ -28,11 +27,7 @@ protected:
     void write(const std::string& name, const std::string& content) const {
         std::ofstream(path(name)) << content;
     }
-    std::string read(const std::string& name) const {
-        std::ostringstream text;
-        text << std::ifstream(path(name)).rdbuf();
-        return text.str();
-    }
+    std::string read(const std::string& name) const { return host::contentOf(path(name)); }
 
     host::TestHost m_machine;
 };
@@ -87,7 +82,7 @@ TEST_F(Installer, goesOnWhenNobodyWaits) {
     EXPECT_EQ(installer::run(install, {0ms}).code, Error::TimedOut);
     EXPECT_TRUE(isDone());
     // It may still hold its lock.
-    while (host::InstanceLock::isTaken("installer", host::InstanceLock::Reach::System))
+    while (!host::InstanceLock::take("installer", host::InstanceLock::Reach::System))
         std::this_thread::sleep_for(10ms);
     EXPECT_EQ(installer::start(install), 0u);
     EXPECT_TRUE(isDone());

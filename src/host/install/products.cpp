@@ -11,7 +11,7 @@ using nlohmann::json;
 
 Result<json> productIn(Context context, std::string_view code) {
     const std::string root =
-        context == Context::Machine ? machineRoot() : userRoot(currentUser().uid);
+        context == Context::Machine ? machineRoot() : userRoot(currentUid());
     const auto text = readFile(root + "products.json", O_NOFOLLOW);
     if (!text && text.code() != Error::NotFound)
         return Failure{text.code()};

@@ -65,10 +65,6 @@ bool isMarshalled(std::string_view name) {
     return name.starts_with("@@C") || name.starts_with("@@U");
 }
 
-std::string marshal(const MarshalledName& name) {
-    return (name.kind == MarshalledName::Certificate ? "@@C" : "@@U") + toHex(name.value);
-}
-
 Result<MarshalledName> unmarshal(std::string_view name) {
     const auto value = isMarshalled(name) ? fromHex(name.substr(3)) : std::nullopt;
     const bool isHash = name.starts_with("@@C");
@@ -79,7 +75,7 @@ Result<MarshalledName> unmarshal(std::string_view name) {
 
 Result<PersonalCertificate> personalCertificate(std::string_view hash) {
     std::error_code error;
-    for (fs::directory_iterator entry(userRoot(currentUser().uid) + "certificates", error), end;
+    for (fs::directory_iterator entry(userRoot(currentUid()) + "certificates", error), end;
          !error && entry != end; entry.increment(error)) {
         if (entry->path().extension() != ".pem")
             continue;

@@ -19,7 +19,6 @@ struct MarshalledName {
 };
 
 bool isMarshalled(std::string_view name);
-std::string marshal(const MarshalledName& name);
 Result<MarshalledName> unmarshal(std::string_view name);  // BadParameter: malformed
 
 // What a certificate says of its owner; empty where it says nothing.

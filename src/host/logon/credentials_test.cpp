@@ -1,12 +1,11 @@
 #include "host/logon/credentials.h"
 
 #include <gtest/gtest.h>
-#include <openssl/sha.h>
 #include <unistd.h>
 
-#include <filesystem>
 #include <fstream>
 
+#include "host/root.h"
 #include "host/test_certificates.h"
 
 using host::Error;
@@ -15,14 +14,10 @@ using host::MarshalledName;
 namespace {
 
 TEST(Credentials, marshalledNames) {
-    const std::string hash = "\x01\xff" + std::string(18, 'x');
-    for (const MarshalledName& name : {MarshalledName{MarshalledName::Certificate, hash},
-                                       MarshalledName{MarshalledName::User, "älice"}}) {
-        const std::string text = host::marshal(name);
-        EXPECT_TRUE(host::isMarshalled(text));
-        EXPECT_EQ(*host::unmarshal(text), name);
-    }
-    EXPECT_EQ(host::marshal({MarshalledName::User, "Al"}), "@@U416c");
+    const std::string hash(20, '\xFF'), text = "@@C" + std::string(40, 'f');
+    EXPECT_TRUE(host::isMarshalled(text));
+    EXPECT_EQ(*host::unmarshal(text), (MarshalledName{MarshalledName::Certificate, hash}));
+    EXPECT_EQ(*host::unmarshal("@@U416c"), (MarshalledName{MarshalledName::User, "Al"}));
     EXPECT_FALSE(host::isMarshalled("alice@@U"));
     for (const char* name : {"alice", "@@U", "@@U4", "@@Uxy", "@@C", "@@C0123"})
         EXPECT_EQ(host::unmarshal(name).code(), Error::BadParameter) << name;
@@ -33,19 +28,13 @@ TEST(Credentials, certificatesOfTheUser) {
     EXPECT_EQ(host::personalCertificate(std::string(20, 'x')).code(), Error::NotFound);
 
     const host::TestCertificates certificates(machine);
-    const std::string folder =
-        machine.path() + "user/" + std::to_string(geteuid()) + "/certificates/";
-    std::filesystem::create_directories(folder);
-    std::ofstream(folder + "a.pem") << "no certificate";
+    certificates.make("a", "/O=Org");
+    certificates.giveToUser("a");
+    std::ofstream(host::userRoot(geteuid()) + "certificates/a.pem") << "damaged";
     const auto added = [&](const std::string& name, const std::string& subject,
                            const std::vector<std::string>& extensions) {
         certificates.make(name, subject, extensions);
-        std::filesystem::copy(certificates.pem(name), folder);
-        const std::string der = certificates.der(name);
-        std::string hash(20, '\0');
-        SHA1(reinterpret_cast<const unsigned char*>(der.data()), der.size(),
-             reinterpret_cast<unsigned char*>(hash.data()));
-        return host::personalCertificate(hash);
+        return host::personalCertificate(certificates.giveToUser(name));
     };
 
     const auto alice = added("alice", "/O=Org/CN=Alice Ä",

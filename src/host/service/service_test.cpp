@@ -9,7 +9,6 @@
 #include <filesystem>
 #include <fstream>
 #include <future>
-#include <sstream>
 #include <thread>
 
 #include "host/process.h"
@@ -88,11 +87,7 @@ protected:
         return status ? status->state : ServiceState();
     }
 
-    std::string heard() const {
-        std::ostringstream text;
-        text << std::ifstream(m_machine.path() + "heard").rdbuf();
-        return text.str();
-    }
+    std::string heard() const { return host::contentOf(m_machine.path() + "heard"); }
     bool hears(const std::string& text) const {
         return eventually([&] { return heard().ends_with(text); });
     }

@@ -5,7 +5,6 @@
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
-#include <sstream>
 #include <thread>
 
 #include "host/shell/shortcuts.h"
@@ -28,11 +27,7 @@ protected:
     }
 
     std::string path(const std::string& name) const { return m_machine.path() + name; }
-    std::string read(const std::string& name) const {
-        std::ostringstream text;
-        text << std::ifstream(path(name)).rdbuf();
-        return text.str();
-    }
+    std::string read(const std::string& name) const { return host::contentOf(path(name)); }
     // A program that writes its arguments to the file "told".
     std::string tellingProgram(const std::string& name) const {
         std::ofstream(path(name)) << "#!/bin/sh\nprintf '%s.' \"$@\" >" << path("new") << "\nmv "

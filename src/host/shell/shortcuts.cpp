@@ -70,7 +70,7 @@ std::string menu(bool isForAllUsers) {
     if (isForAllUsers)
         return systemPath("/usr/share/applications/");
     const char* const data = getenv("XDG_DATA_HOME");
-    if (data && *data == '/' && currentUser().uid == geteuid())
+    if (data && *data == '/' && currentUid() == geteuid())
         return std::string(data) + "/applications/";
     return folder(Folder::Home) + ".local/share/applications/";
 }

@@ -24,6 +24,7 @@ ErrorCode createShortcut(std::string_view title, std::string_view icon,
 ErrorCode removeShortcut(std::string_view title, const ShortcutPlace& place);
 
 // Lets links that begin with "scheme:" start the program, with the link as its last argument.
+// Desktops look for the scheme in lower case; BadName: it isn't, or is none.
 ErrorCode registerUrlScheme(std::string_view scheme, const std::vector<std::string>& arguments,
                             bool isForAllUsers);
 ErrorCode removeUrlScheme(std::string_view scheme, bool isForAllUsers);

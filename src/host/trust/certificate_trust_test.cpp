@@ -4,7 +4,6 @@
 
 #include <filesystem>
 #include <fstream>
-#include <sstream>
 
 #include "host/clock.h"
 #include "host/openssl.h"
@@ -39,9 +38,8 @@ TEST_F(CertificateTrust, restsOnTheMachinesRoots) {
     const host::ChainQuestion server{der("server"), {der("middle")}, "pc.example.com"};
     EXPECT_EQ(checkChain(server), Error::RootUntrusted);
 
-    std::ostringstream root;
-    root << std::ifstream(m_certificates.pem("root")).rdbuf();
-    m_machine.system("/etc/ssl/certs/ca-certificates.crt", root.str());
+    m_machine.system("/etc/ssl/certs/ca-certificates.crt",
+                     host::contentOf(m_certificates.pem("root")));
     EXPECT_EQ(checkChain(server), 0u);
     EXPECT_EQ(checkChain({der("alone"), {}, "pc.example.com"}), Error::RootUntrusted);
 

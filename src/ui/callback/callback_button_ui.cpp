@@ -1,6 +1,5 @@
 #include "ui/callback/callback_button_ui.h"
 
-#include <cstdint>
 #include <memory>
 
 #include "agent/remote/callback_button_proxied.h"
@@ -10,6 +9,7 @@
 #include "platform/command_line_args.h"
 #include "platform/environment.h"
 #include "platform/singleton_app.h"
+#include "text/strings.h"
 #include "ui/application.h"
 #include "ui/message_box.h"
 #include "ui/queue_qt.h"
@@ -18,12 +18,9 @@ using namespace std::chrono_literals;
 
 namespace {
 
-// By the FNV-1a hash, which tells the installations of a machine apart.
+// The hash tells the installations of a machine apart.
 std::string instanceName(const std::string& endpoint) {
-    uint64_t hash = 14695981039346656037U;
-    for (const char byte : endpoint)
-        hash = (hash ^ uint8_t(byte)) * 1099511628211U;
-    return "callback-button-" + std::to_string(hash);
+    return "callback-button-" + std::to_string(hashText(endpoint));
 }
 
 void showFailure(const std::string& text, const std::exception& error) {

@@ -94,8 +94,9 @@ CBMainWindow::CBMainWindow(ev::ContextInterface& context,
     connect(m_back, &QPushButton::clicked, this, [this] { showPage(m_methods); });
     connect(m_next, &QPushButton::clicked, this, &CBMainWindow::goOn);
 
-    QRect place(QPoint(), windowSize);
-    place.moveCenter(screen()->availableGeometry().center());
+    const QRect area = screen()->availableGeometry();
+    QRect place(QPoint(), windowSize.boundedTo(area.size() * 0.9));  // the frame needs room, too
+    place.moveCenter(area.center());
     setGeometry(place);
     m_pages->addWidget(m_loading);
     m_pages->addWidget(m_submitting);
@@ -139,6 +140,7 @@ void CBMainWindow::goOn() {
 }
 
 void CBMainWindow::fetchBehavior() {
+    TRACE(HARLEN_CLIENT, DBG1, "CBMainWindow::init");
     m_call = std::make_unique<ev::Async<Behavior>>(
         m_context,
         [button = m_button, options = m_options] {
@@ -166,7 +168,7 @@ void CBMainWindow::onBehavior(std::future<Behavior> behavior) {
 }
 
 void CBMainWindow::useBehavior(const Behavior& behavior) {
-    TRACE(HARLEN_CLIENT, DBG1, "CBMainWindow::useBehavior");
+    TRACE(HARLEN_CLIENT, DBG1, "CBMainWindow::initFinalize");
     setWindowTitle(translated("#CALLBACK_BUTTON - %1$s", *behavior.shortTitle));
     m_title->setText(QString::fromStdString(*behavior.title));
     m_title->setVisible(!behavior.title->empty());
@@ -286,7 +288,8 @@ bool CBMainWindow::startSession(std::future<SubmitResult> submitted) {
         }
         if (!result.wqcInstallerPath->empty()) {
             LOG(HARLEN_CLIENT, INFO) << "launching WQC ourself";
-            m_launchSession(*result.wqcInstallerPath, *result.supportSessionStartInfo);
+            if (!m_launchSession(*result.wqcInstallerPath, *result.supportSessionStartInfo))
+                throw std::runtime_error("the session client didn't start");
         }
     } catch (const std::exception& error) {
         LOG(HARLEN_CLIENT, ERROR) << "exception requesting a session -- " << error.what();

@@ -29,8 +29,9 @@ public:
         bool confirmStart = true;  // ask first when there is only the queue
     };
     // Starts the session client that lies at the path, with start information, which is secret.
+    // False when it didn't start.
     using SessionLauncher =
-        std::function<void(const std::string& path, const std::string& startInfo)>;
+        std::function<bool(const std::string& path, const std::string& startInfo)>;
 
     CBMainWindow(ev::ContextInterface& context, std::shared_ptr<harlen::CallbackButton> button,
                  Options options, SessionLauncher launchSession);

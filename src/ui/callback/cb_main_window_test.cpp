@@ -99,6 +99,7 @@ struct Wizard : testing::Test {
             m_context, m_service, CBMainWindow::Options{"4711", "en-us", confirmStart},
             [this](const std::string& path, const std::string& info) {
                 m_started = path + " " + info;
+                return path != "/unsigned";
             });
         m_window->show();
         m_window->activateWindow();
@@ -217,6 +218,11 @@ TEST_F(Wizard, comesBackFromAFailure) {
     };
     const std::function<CallbackButton::SubmitResult()> failures[] = {
         failed, []() -> CallbackButton::SubmitResult { throw std::runtime_error("broken pipe"); },
+        [] {
+            CallbackButton::SubmitResult result;
+            result.wqcInstallerPath.set("/unsigned");
+            return result;
+        },
         [] {  // until the wizard has lost patience
             host::shiftClocks(31s, 31s);
             interruptibleSleep(10min);
@@ -235,6 +241,8 @@ TEST_F(Wizard, comesBackFromAFailure) {
                 ElementsAre("Please enter at least 5 characters.|No such key",
                             "There was an unexpected error requesting a session.\nPlease try "
                             "again.|broken pipe",
+                            "There was an unexpected error requesting a session.\nPlease try "
+                            "again.|the session client didn't start",
                             "Timed out while trying to request a session.\nPlease try again."));
 }
 

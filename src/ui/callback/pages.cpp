@@ -7,8 +7,8 @@
 #include <algorithm>
 
 #include "forms/bbcode.h"
-#include "forms/first_bytes.h"
 #include "nls/text.h"
+#include "text/utf.h"
 #include "ui/application.h"
 #include "ui/forms/plain_text_edit.h"
 

@@ -10,12 +10,12 @@
 #include <QPushButton>
 #include <QRadioButton>
 #include <QScrollArea>
+#include <QScrollBar>
 #include <QStyleOptionButton>
 #include <QStylePainter>
 #include <QTextLayout>
 #include <QVBoxLayout>
 #include <algorithm>
-#include <concepts>
 #include <memory>
 
 #include "nls/text.h"
@@ -68,7 +68,24 @@ QString wrap(const QString& text, const QFont& font, int width) {
     return lines.join('\n');
 }
 
-// A check box or radio button whose text takes the lines that it needs.
+// How the style calls the parts of a button.
+struct Look {
+    QStyle::ControlElement control;
+    QStyle::ContentsType contentsType;
+    QStyle::SubElement contents;
+};
+
+constexpr Look lookOf(const QCheckBox*) {
+    return {QStyle::CE_CheckBox, QStyle::CT_CheckBox, QStyle::SE_CheckBoxContents};
+}
+constexpr Look lookOf(const QRadioButton*) {
+    return {QStyle::CE_RadioButton, QStyle::CT_RadioButton, QStyle::SE_RadioButtonContents};
+}
+constexpr Look lookOf(const QPushButton*) {
+    return {QStyle::CE_PushButton, QStyle::CT_PushButton, QStyle::SE_PushButtonContents};
+}
+
+// A button whose text takes the lines that it needs.
 template <class Button>
 class Wrapping : public Button {
 public:
@@ -81,28 +98,31 @@ public:
     int heightForWidth(int width) const override {
         const QStyleOptionButton option = wrapped(width);
         const QSize text = this->fontMetrics().size(Qt::TextShowMnemonic, option.text);
-        return this->style()->sizeFromContents(contentsType, &option, text, this).height();
+        const QSize contents = text.expandedTo({0, iconRoom().height()});
+        return this->style()->sizeFromContents(look.contentsType, &option, contents, this).height();
     }
-    QSize minimumSizeHint() const override { return {0, Button::minimumSizeHint().height()}; }
+    QSize minimumSizeHint() const override {
+        return {iconRoom().width(), Button::minimumSizeHint().height()};
+    }
 
 protected:
     void paintEvent(QPaintEvent*) override {
-        QStylePainter(this).drawControl(control, wrapped(this->width()));
+        QStylePainter(this).drawControl(look.control, wrapped(this->width()));
     }
 
 private:
-    static constexpr bool isRadio = std::same_as<Button, QRadioButton>;
-    static constexpr auto control = isRadio ? QStyle::CE_RadioButton : QStyle::CE_CheckBox;
-    static constexpr auto contentsType = isRadio ? QStyle::CT_RadioButton : QStyle::CT_CheckBox;
-    static constexpr auto contentsRect =
-        isRadio ? QStyle::SE_RadioButtonContents : QStyle::SE_CheckBoxContents;
+    static constexpr Look look = lookOf(static_cast<Button*>(nullptr));
+
+    QSize iconRoom() const {
+        return this->icon().isNull() ? QSize(0, 0) : this->iconSize() + QSize(4, 0);
+    }
 
     QStyleOptionButton wrapped(int width) const {
         QStyleOptionButton option;
         this->initStyleOption(&option);
         option.rect.setWidth(width);
-        const int room = this->style()->subElementRect(contentsRect, &option, this).width();
-        option.text = wrap(option.text, this->font(), room);
+        const int room = this->style()->subElementRect(look.contents, &option, this).width();
+        option.text = wrap(option.text, this->font(), room - iconRoom().width());
         return option;
     }
 };
@@ -194,7 +214,7 @@ QPixmap loadImage(const FormFieldDef& field) {
 }
 
 Input makeButton(const FormFieldDef& field) {
-    auto* button = new QPushButton(buttonText(field.label));
+    auto* button = new Wrapping<QPushButton>(buttonText(field.label));
     const QPixmap image = loadImage(field);
     if (!image.isNull()) {
         button->setIcon(image);
@@ -236,7 +256,12 @@ CFormMaker_Qt::CFormMaker_Qt(std::string_view description, QWidget* parent)
       m_area(new QScrollArea) {
     m_legend->setAlignment(Qt::AlignRight);
     m_legend->hide();
-    m_area->setFrameShape(QFrame::NoFrame);
+    m_area->setStyleSheet(
+        "QScrollArea { border: 1px solid transparent }"
+        "QScrollArea:focus { border-color: palette(highlight) }");
+    m_area->setFocusPolicy(Qt::NoFocus);
+    connect(m_area->verticalScrollBar(), &QScrollBar::rangeChanged, m_area,
+            [this](int, int end) { m_area->setFocusPolicy(end > 0 ? Qt::TabFocus : Qt::NoFocus); });
     m_area->setWidgetResizable(true);
     m_area->setWidget(new QWidget);
     auto* rows = new QVBoxLayout(m_area->widget());

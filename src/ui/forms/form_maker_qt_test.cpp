@@ -9,6 +9,8 @@
 #include <QPlainTextEdit>
 #include <QPushButton>
 #include <QRadioButton>
+#include <QScrollArea>
+#include <QScrollBar>
 
 #include "forms/testing.h"
 #include "ui/testing.h"
@@ -107,13 +109,38 @@ TEST_F(Forms, readEachKindOfField) {
                             Pair("pin", "000000000000000"), Pair("radio", "a")));
 }
 
+TEST_F(Forms, breakLongTextsIntoLines) {
+    std::string words;
+    for (int i = 0; i < 100; ++i)
+        words += "word ";
+    std::vector<std::map<std::string, std::string>> fields;
+    for (const char* type : {"0", "1", "2", "3", "4", "5", "6", "7", "8", "9"})
+        fields.push_back({{"nm", type},
+                          {"dt", type},
+                          {"lb", words},
+                          {"e", words},
+                          {"mntl", "1"},
+                          {"mniv", "1"},
+                          {"mxiv", "1"},
+                          {"mnsv", "1"},
+                          {"mxsv", "1"},
+                          {"svl", words},
+                          {"svv", "a"}});
+    fields.push_back({{"nm", "radio"}, {"dt", "6"}, {"dh", "1"}, {"svl", words}, {"svv", "a"}});
+    auto& form = show(describeForm(fields));
+    form.resize(400, 300);
+    EXPECT_FALSE(form.validate());
+    QApplication::processEvents();
+    EXPECT_EQ(form.findChild<QScrollArea*>()->horizontalScrollBar()->maximum(), 0);
+}
+
 TEST_F(Forms, surviveAbsurdFields) {
     std::vector<std::map<std::string, std::string>> fields;
     for (const char* type : {"0", "1", "2", "3", "4", "5", "6", "7", "8", "9"})
         fields.push_back({{"nm", "same"},
                           {"dt", type},
                           {"lb", std::string(5000, 'x') + "\xFF"},
-                          {"dv", std::string(20'000, 'y')},
+                          {"dv", std::string(4000, 'y')},
                           {"svl", ";;"},
                           {"svv", "a;a"},
                           {"img", "\x89PNG\r\n\x1A\n"},

@@ -5,6 +5,7 @@
 #include "log/log.h"
 #include "platform/singleton_app.h"
 #include "runtime/thread.h"
+#include "text/strings.h"
 #include "ui/application.h"
 #include "ui/tray/service_connection.h"
 #include "ui/tray/ui.h"
@@ -72,10 +73,7 @@ int UIRunner::run() {
     return Session(m_endpoint).exec();
 }
 
-// Each installation has its own, with the FNV-1a hash of its endpoint.
+// Each installation has its own.
 std::string UIRunner::lockName() const {
-    uint64_t hash = 0xcbf29ce484222325;
-    for (const unsigned char byte : m_endpoint)
-        hash = (hash ^ byte) * 0x100000001b3;
-    return "harl-ui-" + std::to_string(hash);
+    return "harl-ui-" + std::to_string(hashText(m_endpoint));
 }
