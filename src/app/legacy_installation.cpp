@@ -129,6 +129,7 @@ void uninstall_nsis(const CDir& legacyFolder) {
 
 void installer_about_to_upgrade(const FennorVersion& version) {
     TRACE(HARLEN_CLIENT, DBG1, "installer_about_to_upgrade");
+    legacyInstallDir().clear();  // a downgrade before this may have failed
     if (version.toVersionNumbers() >= FennorVersion::VersionNumbers{24, 3, 1})
         return;
     LOG(HARLEN_CLIENT, INFO) << "re-creating legacy client's INI file before downgrading";

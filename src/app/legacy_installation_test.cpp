@@ -22,6 +22,7 @@ int beAgent() {
     setupAppDataDir(getenv("HARLEN_HOST_ROOT") + std::string("data"));
     setSiteSetting("WWWHOST", "www.example");
     setSiteSetting("DOVOVI_CLIENT_CNAME", "client");
+    legacyInstallDir() = "of a failed downgrade";
     installer_about_to_upgrade({getenv("VERSION"), "r", "d"});
     std::cout << legacyInstallDir();
     ev::RunnableContext service;

@@ -25,7 +25,7 @@ private:
 //     if (code.HasSignatureFromPublisher(SignedCodePublisher("/O=Org"))) ...
 class SignedCode {
 public:
-    static bool isSupported();  // false: don't ask
+    static bool isSupported();  // false: the answers mean nothing
 
     explicit SignedCode(const std::string& path);
     explicit SignedCode(int file);  // opened, so that the file which is checked can be the one run

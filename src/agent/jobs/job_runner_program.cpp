@@ -34,8 +34,9 @@ CPath writeScript(std::string text, const CDir& folder) {
 }
 
 int runScript(const CPath& script, const std::string& output) {
-    // The script inherits them.
-    if (!std::freopen(output.c_str(), "w", stdout) || !std::freopen(output.c_str(), "a", stderr))
+    // The script inherits them. In a folder that others can write to, an old file may be a link.
+    CFile::remove(output);
+    if (!std::freopen(output.c_str(), "wx", stdout) || dup2(STDOUT_FILENO, STDERR_FILENO) < 0)
         throw std::runtime_error("can't write to " + output);
     const auto process = host::start({script.path()});
     const auto exitCode = process ? host::waitFor(*process, {}) : host::Failure{process.code()};

@@ -8,6 +8,7 @@
 #include <set>
 #include <stdexcept>
 
+#include "agent/common/message_json.h"
 #include "host/files.h"
 #include "log/log.h"
 #include "platform/file.h"
@@ -82,12 +83,17 @@ std::string nameOf(json& job) {
     return name;
 }
 
-json parse(const std::string& text) {
-    return json::parse(text, [](int depth, json::parse_event_t, json&) {
-        if (depth > 500)  // to write it again takes stack for each level
-            throw std::runtime_error("the job is nested too deeply");
-        return true;
+bool isDeeperThan(int levels, const json& value) {
+    return std::ranges::any_of(value, [levels](const json& member) {
+        return member.is_structured() && (levels == 0 || isDeeperThan(levels - 1, member));
     });
+}
+
+json parse(const std::string& text) {
+    json job = parseMessage(text);
+    if (isDeeperThan(500, job))  // to write it again takes stack for each level
+        throw std::runtime_error("the job is nested too deeply");
+    return job;
 }
 
 void cleanupOldOutputFiles(const CDir& folder, int days) {

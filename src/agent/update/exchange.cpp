@@ -4,6 +4,7 @@
 #include <nlohmann/json.hpp>
 #include <stdexcept>
 
+#include "agent/common/message_json.h"
 #include "agent/update/download.h"
 #include "agent/update/installation.h"
 #include "agent/update/run_copy.h"
@@ -108,6 +109,15 @@ ExecuteBehavior behaviorOf(const Offer& offer) {
     return isPackage ? ExecuteBehavior::Wait : ExecuteBehavior::EndAgent;
 }
 
+// An installation right after the start would come in the way of what else begins then.
+void letMachineStart() {
+    interruptibleSleep(2s);
+    if (const int64_t uptime = getUptimeSeconds(); uptime > 0 && uptime < 600) {
+        interruptibleSleep(std::chrono::seconds(600 - uptime));
+        throw std::runtime_error("upgrade attempted too soon after boot");
+    }
+}
+
 void Exchange::run(bool reset) {
     TRACE(AUTO_UPDATER, DBG1, "CAutoUpdaterClient::performAutoUpdateProtocol");
     const Wanted wanted = readWanted();
@@ -121,6 +131,11 @@ void Exchange::run(bool reset) {
         return;
     }
     checkLimits();
+    // Counted before anything can fail, or a build that breaks the agent would be fetched for ever.
+    m_updater.beginAttempt();
+    m_watch.restart({1800s});
+    if (isRunningAsService())
+        letMachineStart();
     if (wanted.version <= own && wanted.version.version < "22.3" && own.version >= "22.3" &&
         IsOSType(0x44FFFFFF, CEnvironment::GetOSType()))
         m_settings.deleteValue("saved_creds");  // older builds can't read them
@@ -170,16 +185,6 @@ void Exchange::checkLimits() {
             TR("This software is out of date, and automatic upgrading is being attempted too "
                "often.  (1gws)"));
     }
-    // Counted before anything can fail, or a build that breaks the agent would be fetched for ever.
-    m_updater.beginAttempt();
-    m_watch.restart({1800s});
-    if (!isRunningAsService())
-        return;
-    interruptibleSleep(2s);
-    if (const int64_t uptime = getUptimeSeconds(); uptime > 0 && uptime < 600) {
-        interruptibleSleep(std::chrono::seconds(600 - uptime));
-        throw std::runtime_error("upgrade attempted too soon after boot");
-    }
 }
 
 Offer Exchange::request() {
@@ -202,7 +207,7 @@ Offer Exchange::request() {
     const std::string reply = readLine();
     if (reply.empty())
         failToCommunicate("0.6gws");
-    const json values = json::parse(reply);
+    const json values = parseMessage(reply);
     const auto number = [&](const char* name) {
         return values.at(name).get_ref<const json::number_integer_t&>();
     };

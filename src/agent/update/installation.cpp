@@ -23,6 +23,11 @@ using namespace std::chrono_literals;
 using host::Error;
 
 bool verifyInstallerSignature(const std::string& path, const SignedCode& code) {
+    if (!SignedCode::isSupported()) {
+        LOG(UTIL, NOTICE) << "Signed code not supported/implemented on this platform. Unable to "
+                             "determine trust settings";
+        return false;
+    }
     const auto yesOrNo = [](bool value) { return value ? "Yes" : "No"; };
     LOG(UTIL, INFO) << "Signature Check:\tPath: [" << path << "]\tSigned: ["
                     << yesOrNo(code.isSigned()) << "]\tValid: [" << yesOrNo(code.isTrusted())
@@ -125,7 +130,9 @@ private:
     void runPackage();
     void installPackage(bool machineWide);
 
-    [[noreturn]] void failToStart() const {
+    [[noreturn]] void failToStart(host::ErrorCode error) const {
+        LOG(AUTO_UPDATER, ERROR) << "error starting '" << m_installer.path << "' -- "
+                                 << host::errorText(error);
         throw std::runtime_error(m_installer.behavior == ExecuteBehavior::GoOn
                                      ? "error spawning update installer (2)"
                                      : "error spawning update installer (1)");
@@ -184,15 +191,15 @@ void Installation::runProgram() {
         return verifyInstallerSignature(m_installer.path, SignedCode(program));
     };
     if (m_installer.behavior != ExecuteBehavior::Wait) {
-        if (!host::startDetached(command, options))
-            failToStart();
+        if (const auto program = host::startDetached(command, options); !program)
+            failToStart(program.code());
         return;
     }
     const TempFileMaker output;
     options.output = output.path();
     const auto program = host::start(command, options);
     if (!program)
-        failToStart();
+        failToStart(program.code());
     waitForProgram(*program, output);
 }
 
@@ -214,9 +221,9 @@ void Installation::runPackage() {
 
     if (m_installer.behavior == ExecuteBehavior::Wait)
         installPackage(machineWide);
-    else if (host::installer::start(
+    else if (const host::ErrorCode error = host::installer::start(
                  msiexecCommand(m_installer, m_settings, machineWide, installationLog())))
-        failToStart();
+        failToStart(error);
 }
 
 void Installation::installPackage(bool machineWide) {

@@ -67,6 +67,19 @@ TEST_F(Installation, endsTheAgentOrNot) {
     EXPECT_FALSE(CPath(file).exists());
 }
 
+TEST_F(Installation, leavesTheAgentAloneWhenItCannotStart) {
+    const tavlo::Capture log(tavlo::Category::AUTO_UPDATER, tavlo::Level::ERROR);
+    for (const char* name : {"setup.run", "setup.msi"}) {
+        const std::string file = m_installers.make(name);
+        m_machine.set({{"fail", {{"process.start", int(host::Error::NotAllowed)}}}});
+        EXPECT_EQ(execute(file, ExecuteBehavior::EndAgent), "error spawning update installer (1)");
+        m_machine.set({{"fail", nullptr}});
+        EXPECT_EQ(asked(), prepared);
+        EXPECT_FALSE(CPath(file).exists());
+        EXPECT_TRUE(log.contains("error starting '" + file + "' -- "));
+    }
+}
+
 TEST_F(Installation, runsOnlyWhatAnAcceptedPublisherHasSigned) {
     for (const char* name : {"setup.run", "setup.msi"}) {
         setSiteSetting("ACCEPT_CODE_SIGNING_CERT_SUBJECTS", "/O=Other");
@@ -78,6 +91,10 @@ TEST_F(Installation, runsOnlyWhatAnAcceptedPublisherHasSigned) {
     m_agent.isADrone = true;
     EXPECT_EQ(execute(m_installers.make("setup.run"), ExecuteBehavior::Wait), "refused");
     EXPECT_EQ(m_settings.getValue("dms_command"), "");
+
+    setSiteSetting("ACCEPT_CODE_SIGNING_CERT_SUBJECTS", "/O=Org");
+    m_machine.set({{"osType", "0x14110101"}});  // too old to check signatures
+    EXPECT_EQ(execute(m_installers.make("setup.run"), ExecuteBehavior::Wait), "refused");
     EXPECT_EQ(m_installers.told(0ms), "");
 }
 

@@ -1,6 +1,7 @@
 #include "agent/update/updater_client.h"
 
 #include <algorithm>
+#include <stdexcept>
 
 #include "log/log.h"
 #include "platform/file.h"
@@ -26,15 +27,17 @@ int64_t CAutoUpdaterClient::autoUpdateDelayTimestamp() const {
 
 void CAutoUpdaterClient::beginAttempt() {
     const int attempts = std::clamp(m_settings.getInt("autoupdate_attempt_count"), 0, 999) + 1;
-    m_settings.setInt("autoupdate_attempt_count", attempts);
+    bool isStored = m_settings.setInt("autoupdate_attempt_count", attempts);
     LOG(AUTO_UPDATER, DBG2) << "storing autoupdate_attempt_count to " << attempts;
 
     const int64_t now = clocks::wallSeconds();
     const int factor = std::min(attempts, 19);
     const int64_t next = now + 60 * factor * factor;
-    m_settings.setValue("autoupdate_delay_timestamp", std::to_string(next));
+    isStored &= m_settings.setValue("autoupdate_delay_timestamp", std::to_string(next));
     LOG(GWS, DBG2) << "autoupdate_delay_timestamp: " << next << " = " << now << " + (60 * "
                    << factor << "^2)";
+    if (!isStored)
+        throw std::runtime_error("can't store that an update is attempted");
 }
 
 void CAutoUpdaterClient::clearAutoUpdateState() {

@@ -22,6 +22,7 @@ public:
     // Until then (since 1970) the agent asks for no update; 0: whenever it is told to.
     int64_t autoUpdateDelayTimestamp() const;
     // Counts an attempt and puts the next one off, by a minute at first and by six hours at last.
+    // Throws std::runtime_error when that can't be stored, as attempts would have no limit then.
     void beginAttempt();
 
     // Forgets all attempts and deletes the installers that they left.

@@ -45,6 +45,11 @@ TEST_F(UpdaterClient, asksLessOftenEachTime) {
     EXPECT_NEAR(double(m_updater.autoUpdateDelayTimestamp() - clocks::wallSeconds()), 21660, 5);
 }
 
+TEST_F(UpdaterClient, makesNoAttemptThatItCannotCount) {
+    CINIFileConfigDB settings("/proc/settings.ini");
+    EXPECT_THROW(CAutoUpdaterClient(settings).beginAttempt(), std::runtime_error);
+}
+
 TEST_F(UpdaterClient, knowsItsBuild) {
     EXPECT_EQ(m_updater.clientVersion(), FennorVersion());
     m_settings.setValue("build_version", "25.1");

@@ -43,8 +43,8 @@ void HarlenClientUpgradeThread::run() {
 
 std::unique_ptr<CTCPSocket> HarlenClientUpgradeThread::connect() const {
     CFennorConnectionFactory& factory = m_logic.processInterface().connectionFactory();
-    const std::string node = m_logic.settings().lastConnectedNode();
     try {
+        const std::string node = m_logic.settings().lastConnectedNode();
         if (node.empty()) {
             LOG(HARLEN_CLIENT, INFO) << "Connecting to appliance for upgrade.";
             return factory.connectApp(m_appChooserName, {});

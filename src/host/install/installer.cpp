@@ -59,8 +59,8 @@ Outcome run(const Arguments& msiexec, const Wait& wait) {
 
     // The code stands in the first line, the output below.
     const size_t end = text ? text->find('\n') : std::string::npos;
-    if (end == std::string::npos)
-        return {Error::InstallationFailed, {}};
+    if (end == std::string::npos)  // the disk is full, or the output too long
+        return {*exitCode == 0 ? Error::None : Error::InstallationFailed, {}};
     return {stringToNumber<ErrorCode>(*text), text->substr(end + 1)};
 }
 

@@ -44,6 +44,11 @@ TEST_F(Installer, runsPackagesAndRemovalsWithTheirProperties) {
     EXPECT_EQ(removed.output, "removed ALLUSERS=\n");
 }
 
+TEST_F(Installer, succeedsWithMoreOutputThanAnybodyReads) {
+    write("package", "#!/bin/sh\nhead -c 17000000 /dev/zero\n");
+    EXPECT_EQ(installer::run({"msiexec.exe", "/i", path("package")}).code, 0u);
+}
+
 TEST_F(Installer, saysWhyItFailed) {
     const auto codeOf = [](std::vector<std::string> arguments) {
         arguments.insert(arguments.begin(), "msiexec.exe");

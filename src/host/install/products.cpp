@@ -15,7 +15,7 @@ Result<json> productIn(Context context, std::string_view code) {
     const auto text = readFile(root + "products.json", O_NOFOLLOW);
     if (!text && text.code() != Error::NotFound)
         return Failure{text.code()};
-    const json products = json::parse(text ? *text : "{}", nullptr, false);
+    const json products = parseJson(text ? *text : "{}");
     if (!products.is_object())
         return Failure{Error::DamagedStore};
     const auto product = products.find(code);
