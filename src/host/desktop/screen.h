@@ -118,6 +118,9 @@ Screen& screen();
 // For tests. Null: the real one again.
 void useScreen(std::unique_ptr<Screen> other);
 
+// What all displays lie in, some of which may be empty where they differ in size.
+Rect desktopArea();
+
 const Cursor& arrowCursor();
 
 // The desktop that receives input is another one than a thread's own while the system asks the

@@ -127,6 +127,28 @@ TEST_F(OnXServer, ChangedDisplaysAreNoticed) {
     EXPECT_EQ(end.wait_for(0s), std::future_status::ready);
 }
 
+TEST_F(OnXServer, ThePointerFindsItsPlaceOnAScreenThatHasShrunk) {
+    const auto pointer = host::makePointerSink();
+    const host::PointerInput middle{32768, 32768,
+                                    host::PointerInput::Move | host::PointerInput::Absolute, 0};
+    pointer->send(middle);
+    EXPECT_EQ(*host::screen().pointer(), std::pair(321, 241));
+
+    xcb_connection_t* const x = server.connection();
+    const xcb_window_t root = server.server().root();
+    const auto resources = server.server().reply<xcb_randr_get_screen_resources_current_reply_t>(
+        xcb_randr_get_screen_resources_current(x, root));
+    const xcb_randr_crtc_t crtc = *xcb_randr_get_screen_resources_current_crtcs(resources.get());
+    xcb_randr_set_crtc_config(x, crtc, XCB_CURRENT_TIME, resources->config_timestamp, 0, 0,
+                              XCB_NONE, XCB_RANDR_ROTATION_ROTATE_0, 0, nullptr);
+    xcb_randr_set_screen_size(x, root, 200, 100, 50, 25);
+    server.settle();
+    EXPECT_EQ(host::screen().displays().front().area, (Rect{0, 0, 200, 100}));
+    pointer->send(middle);
+    EXPECT_EQ(*host::screen().pointer(), std::pair(101, 51));
+    EXPECT_THAT(grab({0, 0, 200, 100}, 1, 1), ElementsAre(0));
+}
+
 // The library itself would wait for ever.
 TEST_F(OnXServer, AFrozenServerCountsAsGone) {
     ASSERT_EQ(host::screen().displays().size(), 1);
@@ -143,6 +165,47 @@ TEST_F(OnXServer, AFrozenServerCountsAsGone) {
                                   return host::screen().displays().size() == 1;
                               }),
               Error::None);
+}
+
+// As remote desktops have them, to save bandwidth.
+TEST(Screen, MayHaveOtherPixels) {
+    const host::TestHost machine;
+    struct Case {
+        int depth;
+        uint32_t painted, expected;
+    };
+    for (const auto& [depth, painted, expected] :
+         {Case{16, 0xF81F, 0xFF00FF}, Case{15, 0x7C10, 0xFF0083}, Case{30, 0x3FF00200, 0xFF007F}}) {
+        host::TestXServer server(101, 50, depth);
+        server.paint({0, 0, 101, 50}, painted);
+        EXPECT_EQ(host::screen().probe().first, 0) << depth;
+        EXPECT_THAT(grab({0, 0, 101, 50}, 2, 1), ElementsAre(expected, expected)) << depth;
+    }
+    const host::TestXServer palette(100, 50, 8);
+    EXPECT_EQ(host::screen().probe().first, 5);
+    uint32_t pixel;
+    const host::Pixels to{reinterpret_cast<uint8_t*>(&pixel), 1, 1, 4};
+    EXPECT_NE(host::screen().grab({0, 0, 1, 1}, to, true), Error::None);
+}
+
+// Whoever follows the displays hears that they have gone, and of new ones.
+TEST(Screen, IsWatchedFromServerToServer) {
+    const host::TestHost machine;
+    std::atomic<int> calls = 0;
+    auto waitForCall = [&, seen = 0]() mutable {
+        const auto isCalled = [&](auto) { return calls > seen || usleep(10'000) != 0; };
+        const bool isGood = host::waitUntil(host::Wait{20s}, isCalled) == Error::None;
+        seen = calls;
+        return isGood;
+    };
+    auto server = std::make_unique<host::TestXServer>(640, 480);
+    const auto watch = host::screen().onDisplaysChanged([&] { ++calls; });
+    usleep(500'000);  // until it listens
+    ::kill(server->process(), SIGKILL);
+    EXPECT_TRUE(waitForCall());
+    server.reset();
+    server = std::make_unique<host::TestXServer>(640, 480);
+    EXPECT_TRUE(waitForCall());
 }
 
 TEST(Screen, WithoutAServerHasNothing) {

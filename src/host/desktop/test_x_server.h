@@ -17,9 +17,10 @@ namespace host {
 // An X server for one test, named in DISPLAY, with a program on it that paints and listens.
 class TestXServer {
 public:
-    TestXServer(int width, int height) {
+    TestXServer(int width, int height, int depth = 24) {
         const std::string display = ":" + std::to_string(100 + getpid() % 50000);
-        const std::string size = std::to_string(width) + "x" + std::to_string(height) + "x24";
+        const std::string size =
+            std::to_string(width) + "x" + std::to_string(height) + "x" + std::to_string(depth);
         const auto started = start({"Xvfb", display, "-screen", "0", size, "-nolisten", "tcp"});
         if (!started)
             throw std::runtime_error("can't start Xvfb: " + errorText(started.code()));

@@ -16,12 +16,14 @@
 #include "host/descriptor.h"
 #include "host/desktop/row_scaler.h"
 #include "host/desktop/x11.h"
+#include "host/desktop/x_pixels.h"
 #include "text/strings.h"
 
 namespace host {
 
 namespace {
 
+using namespace std::chrono_literals;
 using x11::Owned;
 
 // Calls back from a connection of its own, as events come to the one that asked for them.
@@ -37,28 +39,45 @@ public:
     DisplayWatch& operator=(const DisplayWatch&) = delete;
 
 private:
+    // With a server come and go its displays.
     void watch() const {
         x11::Server server;
-        if (!server.open())
-            return;
+        for (bool isFirst = true; !isOver(isFirst ? 0ms : 2000ms); isFirst = false) {
+            if (!server.open())
+                continue;
+            if (!isFirst)
+                m_call();
+            watch(server);
+            if (!isOver(0ms))
+                m_call();
+        }
+    }
+
+    // Until the server has gone, or this watch has ended.
+    void watch(const x11::Server& server) const {
         xcb_connection_t* const connection = server.connection();
         const auto* randr = server.extension(xcb_randr_id);
-        if (!randr)
-            return;
-        xcb_randr_select_input(connection, server.root(), XCB_RANDR_NOTIFY_MASK_SCREEN_CHANGE);
-        xcb_flush(connection);
+        if (randr) {
+            xcb_randr_select_input(connection, server.root(), XCB_RANDR_NOTIFY_MASK_SCREEN_CHANGE);
+            xcb_flush(connection);
+        }
         std::array<pollfd, 2> sources = {pollfd{m_end.get(), POLLIN, 0},
                                          {xcb_get_file_descriptor(connection), POLLIN, 0}};
         while (!sources[0].revents && !xcb_connection_has_error(connection)) {
             bool isChanged = false;
             while (const Owned<xcb_generic_event_t> event{xcb_poll_for_event(connection)}) {
                 const int type = event->response_type & 0x7F;
-                isChanged |= type == randr->first_event + XCB_RANDR_SCREEN_CHANGE_NOTIFY;
+                isChanged |= randr && type == randr->first_event + XCB_RANDR_SCREEN_CHANGE_NOTIFY;
             }
             if (isChanged)
                 m_call();
             poll(sources.data(), sources.size(), -1);
         }
+    }
+
+    bool isOver(std::chrono::milliseconds wait) const {
+        pollfd end{m_end.get(), POLLIN, 0};
+        return poll(&end, 1, int(wait.count())) > 0;
     }
 
     const std::function<void()> m_call;
@@ -95,36 +114,17 @@ private:
     x11::Server m_server;
 };
 
-// Bytes B, G, R, X are what all modern servers have.
-bool hasOurPixels(const xcb_setup_t& setup, const xcb_screen_t& screen) {
-    for (auto format = xcb_setup_pixmap_formats_iterator(&setup); format.rem;
-         xcb_format_next(&format)) {
-        if (format.data->depth == screen.root_depth && format.data->bits_per_pixel != 32)
-            return false;
-    }
-    return setup.image_byte_order == XCB_IMAGE_ORDER_LSB_FIRST;
-}
-
-bool hasOurColours(const xcb_screen_t& screen) {
-    for (auto depth = xcb_screen_allowed_depths_iterator(&screen); depth.rem;
-         xcb_depth_next(&depth)) {
-        for (auto visual = xcb_depth_visuals_iterator(depth.data); visual.rem;
-             xcb_visualtype_next(&visual)) {
-            if (visual.data->visual_id == screen.root_visual)
-                return visual.data->_class == XCB_VISUAL_CLASS_TRUE_COLOR &&
-                       visual.data->red_mask == 0xFF0000 && visual.data->green_mask == 0xFF00 &&
-                       visual.data->blue_mask == 0xFF;
-        }
-    }
-    return false;
-}
-
 std::vector<Display> XScreen::displays() {
     const std::lock_guard lock(m_mutex);
     if (!m_server.open())
         return {};
     std::vector<Display> displays;
     const int allDpi = dpi();
+    // As it is now: the server's greeting only tells what it was then.
+    const auto root = m_server.reply<xcb_get_geometry_reply_t>(
+        xcb_get_geometry(m_server.connection(), m_server.root()));
+    if (!root)
+        return {};
     const auto add = [&](const Rect& area, int monitors, bool primary) {
         std::string name = R"(\\.\DISPLAY)" + std::to_string(displays.size() + 1);
         displays.push_back({std::move(name), area, allDpi, monitors, primary});
@@ -136,13 +136,15 @@ std::vector<Display> XScreen::displays() {
                                 : xcb_randr_monitor_info_iterator_t();
         for (; monitor.rem; xcb_randr_monitor_info_next(&monitor)) {
             const auto& info = *monitor.data;
-            add({info.x, info.y, info.width, info.height}, info.nOutput, info.primary);
+            // A monitor may reach beyond the picture.
+            const int width = std::min<int>(info.width, root->width - info.x);
+            const int height = std::min<int>(info.height, root->height - info.y);
+            if (width > 0 && height > 0)
+                add({info.x, info.y, width, height}, info.nOutput, info.primary);
         }
     }
-    if (displays.empty()) {
-        const xcb_screen_t& root = m_server.screen();
-        add({0, 0, root.width_in_pixels, root.height_in_pixels}, 1, true);
-    }
+    if (displays.empty())
+        add({0, 0, root->width, root->height}, 1, true);
     if (std::ranges::none_of(displays, &Display::primary))
         displays.front().primary = true;
     return displays;
@@ -161,9 +163,10 @@ std::pair<int, ErrorCode> XScreen::probe() {
     const std::lock_guard lock(m_mutex);
     if (!m_server.open())
         return {1, Error::BadHandle};
-    if (!hasOurPixels(*xcb_get_setup(m_server.connection()), m_server.screen()))
+    const x11::PixelLayout layout(m_server);
+    if (!layout.hasWholeBytes())
         return {5, Error::Failed};
-    return {hasOurColours(m_server.screen()) ? 0 : 6, Error::None};
+    return {layout.hasColours() ? 0 : 6, Error::None};
 }
 
 ErrorCode XScreen::grab(const Rect& from, const Pixels& to, bool smooth) {
@@ -175,9 +178,15 @@ ErrorCode XScreen::grab(const Rect& from, const Pixels& to, bool smooth) {
     if (!m_server.open())
         return Error::BadHandle;
 
+    const x11::PixelLayout layout(m_server);
+    if (!layout.hasWholeBytes() || !layout.hasColours())
+        return Error::Failed;
+
     // In bands, so that a small picture never costs the memory of a large one.
     constexpr int bandBytes = 1 << 20;
     const int bandHeight = std::max(bandBytes / (from.width * 4), 1);
+    const size_t stride = layout.stride(from.width);
+    x11::RowConverter converted(layout, from.width);
     RowScaler scaler(from.width, from.height, to, smooth);
     for (int y = 0; y < from.height; y += bandHeight) {
         const int height = std::min(bandHeight, from.height - y);
@@ -189,11 +198,10 @@ ErrorCode XScreen::grab(const Rect& from, const Pixels& to, bool smooth) {
             &error);
         if (!band)
             return error;
-        const size_t rowBytes = size_t(from.width) * 4;
-        if (size_t(xcb_get_image_data_length(band.get())) < rowBytes * size_t(height))
+        if (size_t(xcb_get_image_data_length(band.get())) < stride * size_t(height))
             return Error::BadData;
         for (int row = 0; row < height; ++row)
-            scaler.add(xcb_get_image_data(band.get()) + size_t(row) * rowBytes);
+            scaler.add(converted(xcb_get_image_data(band.get()) + size_t(row) * stride));
     }
     return Error::None;
 }
