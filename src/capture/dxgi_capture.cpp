@@ -9,7 +9,6 @@
 #include "config/registry_config_db.h"
 #include "log/log.h"
 #include "platform/environment.h"
-#include "platform/environment.h"
 
 namespace nspw {
 

@@ -49,6 +49,25 @@ void PointerImage::clear() {
     hotspot = {};
 }
 
+namespace {
+
+Point hotspotOf(const BitmapBuffer& bitmap) {
+    const auto* const image = dynamic_cast<const PointerImage*>(&bitmap);
+    return image ? image->hotspot : Point();
+}
+
+}  // namespace
+
+void PointerImage::assignBitmap(const BitmapBuffer& source) {
+    BitmapBuffer::assignBitmap(source);
+    hotspot = hotspotOf(source);
+}
+
+void PointerImage::setView(BitmapBuffer& parent, const Rectangle& part) {
+    BitmapBuffer::setView(parent, part);
+    hotspot = hotspotOf(parent);
+}
+
 int PointerImage::copyScaledTo(BitmapBuffer& target, const Rectangle& from,
                                const Rectangle& to) const {
     if (dynamic_cast<PointerImage*>(&target))

@@ -43,6 +43,16 @@ TEST(PointerImage, OutlinesWhatInvertsTheScreen) {
     EXPECT_EQ(pixelOf(*image, 0, 0), 0xFFFF0000);
 }
 
+TEST(PointerImage, TakesTheHotSpotAlong) {
+    const auto image = dot(0xFF102030);
+    image->hotspot = {3, 4};
+    PointerImage copy;
+    copy.assignBitmap(*image);
+    EXPECT_EQ(copy.hotspot, (nspw::Point{3, 4}));
+    copy.assignBitmap(BitmapBuffer(formats::argb32, {1, 1}));
+    EXPECT_EQ(copy.hotspot, nspw::Point());
+}
+
 TEST(PointerImage, IsEmptyForACursorThatMakesNoSense) {
     EXPECT_TRUE(nspw::pointerImageOfCursor({})->size().isEmpty());
     EXPECT_TRUE(nspw::pointerImageOfCursor({.picture = {5, 5, {1, 2, 3}}})->size().isEmpty());

@@ -93,6 +93,7 @@ public:
     Result<Cursor> cursor(int frame) override;
     Result<std::pair<int, int>> pointer() override;
     std::vector<Window> windows() override;
+    std::optional<Window> window(uint64_t id) override;
     uint64_t foregroundWindow() override;
     Picture icon(uint64_t window) override;
     std::shared_ptr<void> onDisplaysChanged(std::function<void()> call) override {
@@ -348,6 +349,11 @@ std::vector<Window> XScreen::windows() {
             windows.push_back(std::move(*window));
     }
     return windows;
+}
+
+std::optional<Window> XScreen::window(uint64_t id) {
+    const std::lock_guard lock(m_mutex);
+    return m_server.open() ? describe(xcb_window_t(id)) : std::nullopt;
 }
 
 uint64_t XScreen::foregroundWindow() {
