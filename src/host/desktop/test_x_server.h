@@ -40,11 +40,12 @@ public:
     TestXServer(const TestXServer&) = delete;
     TestXServer& operator=(const TestXServer&) = delete;
 
-    // A window of that colour, which lies above the earlier ones and remembers clicks.
+    // A window of that colour, which lies above the earlier ones and remembers clicks and keys.
     xcb_window_t paint(const Rect& area, uint32_t colour) {
         xcb_connection_t* const connection = m_server.connection();
         const xcb_window_t window = xcb_generate_id(connection);
-        const uint32_t values[] = {colour, true, XCB_EVENT_MASK_BUTTON_PRESS};
+        const uint32_t values[] = {colour, true,
+                                   XCB_EVENT_MASK_BUTTON_PRESS | XCB_EVENT_MASK_KEY_PRESS};
         xcb_create_window(connection, XCB_COPY_FROM_PARENT, window, m_server.root(),
                           int16_t(area.x), int16_t(area.y), uint16_t(area.width),
                           uint16_t(area.height), 0, XCB_WINDOW_CLASS_INPUT_OUTPUT,
@@ -56,14 +57,10 @@ public:
     }
 
     std::optional<xcb_button_press_event_t> waitForClick() {
-        std::optional<xcb_button_press_event_t> click;
-        waitUntil(Wait{std::chrono::seconds(10)}, [&](auto) {
-            const x11::Owned<xcb_generic_event_t> event{xcb_poll_for_event(connection())};
-            if (event && (event->response_type & 0x7F) == XCB_BUTTON_PRESS)
-                click = *reinterpret_cast<xcb_button_press_event_t*>(event.get());
-            return click || (event == nullptr && usleep(5'000) != 0);
-        });
-        return click;
+        return waitForEvent<xcb_button_press_event_t>(XCB_BUTTON_PRESS);
+    }
+    std::optional<xcb_key_press_event_t> waitForKey() {
+        return waitForEvent<xcb_key_press_event_t>(XCB_KEY_PRESS);
     }
 
     // Returns when the server has done all that it was asked for.
@@ -77,6 +74,18 @@ public:
     x11::Server& server() { return m_server; }
 
 private:
+    template <class Event>
+    std::optional<Event> waitForEvent(int type) {
+        std::optional<Event> found;
+        waitUntil(Wait{std::chrono::seconds(10)}, [&](auto) {
+            const x11::Owned<xcb_generic_event_t> event{xcb_poll_for_event(connection())};
+            if (event && (event->response_type & 0x7F) == type)
+                found = *reinterpret_cast<Event*>(event.get());
+            return found || (event == nullptr && usleep(5'000) != 0);
+        });
+        return found;
+    }
+
     pid_t m_process;
     x11::Server m_server;
 };
