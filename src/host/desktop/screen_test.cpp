@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 #include <sys/wait.h>
 #include <xcb/randr.h>
+#include <xcb/shape.h>
 
 #include <csignal>
 #include <future>
@@ -76,6 +77,9 @@ TEST_F(OnXServer, WindowsAreFoundFromTheTop) {
     const std::vector<uint32_t> icons = {2, 1, 0xFF112233, 0x80445566, 900, 900, 7};
     xcb_change_property(x, XCB_PROP_MODE_REPLACE, above, server.server().atom("_NET_WM_ICON"),
                         XCB_ATOM_CARDINAL, 32, uint32_t(icons.size()), icons.data());
+    const std::vector<xcb_rectangle_t> shape = {{0, 0, 40, 10}, {10, 10, 5, 5}};
+    xcb_shape_rectangles(x, XCB_SHAPE_SO_SET, XCB_SHAPE_SK_BOUNDING, 0, above, 0, 0,
+                         uint32_t(shape.size()), shape.data());
     xcb_set_input_focus(x, XCB_INPUT_FOCUS_PARENT, above, XCB_CURRENT_TIME);
     server.settle();
 
@@ -86,6 +90,8 @@ TEST_F(OnXServer, WindowsAreFoundFromTheTop) {
     EXPECT_EQ(windows[0].className, "Coffee");
     EXPECT_EQ(windows[0].owner, below);
     EXPECT_EQ(windows[0].area, (Rect{20, 30, 40, 50}));
+    EXPECT_THAT(windows[0].shape, ElementsAre(Rect{20, 30, 40, 10}, Rect{30, 40, 5, 5}));
+    EXPECT_THAT(windows[1].shape, testing::IsEmpty());
     EXPECT_TRUE(windows[0].visible);
     EXPECT_EQ(host::screen().foregroundWindow(), above);
     EXPECT_THAT(host::screen().icon(above).pixels, ElementsAre(0xFF112233, 0x80445566));

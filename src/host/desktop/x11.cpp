@@ -2,6 +2,7 @@
 
 #include <poll.h>
 #include <xcb/randr.h>
+#include <xcb/shape.h>
 #include <xcb/xcbext.h>
 #include <xcb/xfixes.h>
 #include <xcb/xtest.h>
@@ -37,7 +38,7 @@ bool Server::open() {
         m_opening = opened.get_future();
         std::thread([opened = std::move(opened)]() mutable {
             Connection connection(xcb_connect(nullptr, nullptr));
-            for (auto* extension : {&xcb_randr_id, &xcb_test_id, &xcb_xfixes_id})
+            for (auto* extension : {&xcb_randr_id, &xcb_shape_id, &xcb_test_id, &xcb_xfixes_id})
                 xcb_get_extension_data(connection.get(), extension);
             opened.set_value(std::move(connection));
         }).detach();

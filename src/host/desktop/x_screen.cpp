@@ -3,6 +3,7 @@
 #include <poll.h>
 #include <sys/eventfd.h>
 #include <xcb/randr.h>
+#include <xcb/shape.h>
 #include <xcb/xfixes.h>
 
 #include <utf8.h>
@@ -110,6 +111,8 @@ private:
     // The topmost first, as the window manager has them.
     std::vector<xcb_window_t> topLevelWindows();
     std::optional<Window> describe(xcb_window_t window);
+    // Empty for a plain rectangle. The place is that of the window itself, without its frame.
+    std::vector<Rect> shape(xcb_window_t window, int x, int y);
 
     std::mutex m_mutex;
     x11::Server m_server;
@@ -289,6 +292,23 @@ std::vector<xcb_window_t> XScreen::topLevelWindows() {
     return windows;
 }
 
+std::vector<Rect> XScreen::shape(xcb_window_t window, int x, int y) {
+    if (!m_server.extension(xcb_shape_id))
+        return {};
+    const auto extents = m_server.reply<xcb_shape_query_extents_reply_t>(
+        xcb_shape_query_extents(m_server.connection(), window));
+    if (!extents || !extents->bounding_shaped)
+        return {};
+    const auto shape = m_server.reply<xcb_shape_get_rectangles_reply_t>(
+        xcb_shape_get_rectangles(m_server.connection(), window, XCB_SHAPE_SK_BOUNDING));
+    std::vector<Rect> parts;
+    auto part = shape ? xcb_shape_get_rectangles_rectangles_iterator(shape.get())
+                      : xcb_rectangle_iterator_t();
+    for (; part.rem; xcb_rectangle_next(&part))
+        parts.push_back({x + part.data->x, y + part.data->y, part.data->width, part.data->height});
+    return parts;
+}
+
 std::optional<Window> XScreen::describe(xcb_window_t id) {
     xcb_connection_t* const connection = m_server.connection();
     const auto attributes = m_server.reply<xcb_get_window_attributes_reply_t>(
@@ -310,6 +330,7 @@ std::optional<Window> XScreen::describe(xcb_window_t id) {
         window.area.width += int(frame[0] + frame[1]);
         window.area.height += int(frame[2] + frame[3]);
     }
+    window.shape = shape(id, origin->dst_x, origin->dst_y);
     window.title = text(id, "_NET_WM_NAME");
     if (window.title.empty())
         window.title = text(id, "WM_NAME");
