@@ -137,6 +137,9 @@ TEST_F(CaptureDevice, ChoosesAgainWhenPrivacyChanges) {
     EXPECT_TRUE(log.contains("Privacy changed, resetting"));
     device.Stop();
     EXPECT_EQ(method(), "Default");
+    device.Start();
+    select("main");
+    EXPECT_EQ(method(), "quick");
 }
 
 // Choosing the method again takes its time.

@@ -204,14 +204,14 @@ TEST(Screen, IsWatchedFromServerToServer) {
         seen = calls;
         return isGood;
     };
-    auto server = std::make_unique<host::TestXServer>(640, 480);
+    host::TestXServer server(640, 480);
     const auto watch = host::screen().onDisplaysChanged([&] { ++calls; });
     usleep(500'000);  // until it listens
-    ::kill(server->process(), SIGKILL);
+    server.end();
     EXPECT_TRUE(waitForCall());
-    server.reset();
-    server = std::make_unique<host::TestXServer>(640, 480);
+    server.run();
     EXPECT_TRUE(waitForCall());
+    EXPECT_EQ(host::screen().displays().size(), 1);
 }
 
 TEST(Screen, WithoutAServerHasNothing) {

@@ -6,6 +6,7 @@
 #include <optional>
 #include <stdexcept>
 #include <string>
+#include <vector>
 
 #include "host/desktop/screen.h"
 #include "host/desktop/x11.h"
@@ -21,24 +22,33 @@ public:
         const std::string display = ":" + std::to_string(100 + getpid() % 50000);
         const std::string size =
             std::to_string(width) + "x" + std::to_string(height) + "x" + std::to_string(depth);
-        const auto started = start({"Xvfb", display, "-screen", "0", size, "-nolisten", "tcp"});
+        m_command = {"Xvfb", display, "-screen", "0", size, "-nolisten", "tcp"};
+        setenv("DISPLAY", display.c_str(), 1);
+        run();
+    }
+    ~TestXServer() {
+        end();
+        unsetenv("DISPLAY");
+    }
+    TestXServer(const TestXServer&) = delete;
+    TestXServer& operator=(const TestXServer&) = delete;
+
+    void end() {
+        kill(m_process);
+        [[maybe_unused]] const auto ended = waitFor(m_process, {});
+    }
+    // Again, after its end.
+    void run() {
+        const auto started = start(m_command);
         if (!started)
             throw std::runtime_error("can't start Xvfb: " + errorText(started.code()));
         m_process = *started;
-        setenv("DISPLAY", display.c_str(), 1);
         if (waitUntil(Wait{std::chrono::seconds(30)}, [this](auto) {
                 usleep(20'000);
                 return m_server.open();
             }))
             throw std::runtime_error("Xvfb doesn't answer");
     }
-    ~TestXServer() {
-        kill(m_process);
-        [[maybe_unused]] const auto ended = waitFor(m_process, {});
-        unsetenv("DISPLAY");
-    }
-    TestXServer(const TestXServer&) = delete;
-    TestXServer& operator=(const TestXServer&) = delete;
 
     // A window of that colour, which lies above the earlier ones and remembers clicks and keys.
     xcb_window_t paint(const Rect& area, uint32_t colour) {
@@ -86,7 +96,8 @@ private:
         return found;
     }
 
-    pid_t m_process;
+    std::vector<std::string> m_command;
+    pid_t m_process = 0;
     x11::Server m_server;
 };
 
