@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <netinet/in.h>
+#include <sys/socket.h>
 #include <sys/wait.h>
 #include <xcb/randr.h>
 #include <xcb/shape.h>
@@ -10,6 +12,7 @@
 #include <future>
 
 #include "host/clock.h"
+#include "host/descriptor.h"
 #include "host/desktop/input.h"
 #include "host/desktop/row_scaler.h"
 #include "host/desktop/test_x_server.h"
@@ -212,6 +215,55 @@ TEST(Screen, IsWatchedFromServerToServer) {
     server.run();
     EXPECT_TRUE(waitForCall());
     EXPECT_EQ(host::screen().displays().size(), 1);
+}
+
+// Greets whoever comes with such bytes, and has no extensions.
+class BrokenXServer {
+public:
+    explicit BrokenXServer(std::string greeting) : m_greeting(std::move(greeting)) {
+        sockaddr_in address{};
+        address.sin_family = AF_INET;
+        address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+        socklen_t size = sizeof address;
+        bind(m_listener.get(), reinterpret_cast<sockaddr*>(&address), size);
+        listen(m_listener.get(), 5);
+        getsockname(m_listener.get(), reinterpret_cast<sockaddr*>(&address), &size);
+        const int display = ntohs(address.sin_port) - 6000;
+        setenv("DISPLAY", ("127.0.0.1:" + std::to_string(display)).c_str(), 1);
+        m_thread = std::thread([this] { serve(); });
+    }
+    ~BrokenXServer() {
+        shutdown(m_listener.get(), SHUT_RDWR);
+        m_thread.join();
+        unsetenv("DISPLAY");
+    }
+
+private:
+    void serve() const {
+        for (int client; (client = accept(m_listener.get(), nullptr, nullptr)) >= 0;) {
+            const host::Descriptor connection(client);
+            char request[1000];
+            std::string answer = m_greeting;
+            for (char number = 1; read(client, request, sizeof request) > 0; ++number) {
+                send(client, answer.data(), answer.size(), MSG_NOSIGNAL);
+                answer = std::string{1, 0, number, 0} + std::string(28, '\0');
+            }
+        }
+    }
+
+    const std::string m_greeting;
+    const host::Descriptor m_listener{socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)};
+    std::thread m_thread;
+};
+
+TEST(Screen, BelievesNoServerThatCountsWrongly) {
+    const host::TestHost machine;
+    const std::string accepted("\1\0\13\0\0\0\10\0", 8);  // and 32 more bytes
+    for (const char rest : {'\0', '\1', '\xFF'}) {
+        const BrokenXServer server(accepted + std::string(32, rest));
+        EXPECT_TRUE(host::screen().displays().empty());
+        EXPECT_EQ(host::screen().probe().first, 1);
+    }
 }
 
 TEST(Screen, WithoutAServerHasNothing) {

@@ -138,8 +138,12 @@ std::vector<Display> XScreen::displays() {
             xcb_randr_get_monitors(m_server.connection(), m_server.root(), true));
         auto monitor = monitors ? xcb_randr_get_monitors_monitors_iterator(monitors.get())
                                 : xcb_randr_monitor_info_iterator_t();
+        size_t size = 0;
         for (; monitor.rem; xcb_randr_monitor_info_next(&monitor)) {
             const auto& info = *monitor.data;
+            if (!x11::holds(*monitors, size += sizeof info) ||
+                !x11::holds(*monitors, size += info.nOutput * sizeof(xcb_randr_output_t)))
+                break;
             // A monitor may reach beyond the picture.
             const int width = std::min<int>(info.width, root->width - info.x);
             const int height = std::min<int>(info.height, root->height - info.y);
@@ -225,6 +229,8 @@ Result<Cursor> XScreen::cursor(int) {
         xcb_xfixes_get_cursor_image(connection), &error);
     if (!image)
         return Failure{error};
+    if (!x11::holds(*image, size_t(image->width) * image->height * 4))
+        return Failure{Error::BadData};
 
     Cursor cursor;
     cursor.id = image->cursor_serial;
@@ -260,7 +266,8 @@ template <class Item>
 std::vector<Item> XScreen::property(xcb_window_t window, const char* name, uint32_t limit) {
     const auto reply = m_server.reply<xcb_get_property_reply_t>(xcb_get_property(
         m_server.connection(), false, window, m_server.atom(name), XCB_ATOM_ANY, 0, limit / 4));
-    if (!reply || reply->format != sizeof(Item) * 8)
+    if (!reply || reply->format != sizeof(Item) * 8 ||
+        !x11::holds(*reply, reply->value_len * sizeof(Item)))
         return {};
     const auto* const items = static_cast<const Item*>(xcb_get_property_value(reply.get()));
     return {items, items + reply->value_len};
@@ -283,7 +290,7 @@ std::vector<xcb_window_t> XScreen::topLevelWindows() {
     if (windows.empty()) {
         const auto tree = m_server.reply<xcb_query_tree_reply_t>(
             xcb_query_tree(m_server.connection(), m_server.root()));
-        if (tree) {
+        if (tree && x11::holds(*tree, tree->children_len * sizeof(xcb_window_t))) {
             const xcb_window_t* const children = xcb_query_tree_children(tree.get());
             windows.assign(children, children + tree->children_len);
         }
@@ -301,9 +308,10 @@ std::vector<Rect> XScreen::shape(xcb_window_t window, int x, int y) {
         return {};
     const auto shape = m_server.reply<xcb_shape_get_rectangles_reply_t>(
         xcb_shape_get_rectangles(m_server.connection(), window, XCB_SHAPE_SK_BOUNDING));
+    if (!shape || !x11::holds(*shape, shape->rectangles_len * sizeof(xcb_rectangle_t)))
+        return {};
     std::vector<Rect> parts;
-    auto part = shape ? xcb_shape_get_rectangles_rectangles_iterator(shape.get())
-                      : xcb_rectangle_iterator_t();
+    auto part = xcb_shape_get_rectangles_rectangles_iterator(shape.get());
     for (; part.rem; xcb_rectangle_next(&part))
         parts.push_back({x + part.data->x, y + part.data->y, part.data->width, part.data->height});
     return parts;
