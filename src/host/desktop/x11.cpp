@@ -8,6 +8,7 @@
 #include <xcb/xtest.h>
 
 #include <chrono>
+#include <mutex>
 #include <thread>
 
 #include "host/wait.h"
@@ -48,7 +49,11 @@ bool isComplete(const xcb_setup_t& setup) {
 }  // namespace
 
 Server::Connection Server::connect() {
+    // The library finds its credentials in memory that all threads share.
+    static auto& mutex = *new std::mutex;
+    std::unique_lock lock(mutex);
     Connection connection(xcb_connect(nullptr, nullptr));
+    lock.unlock();
     if (xcb_connection_has_error(connection.get()) || !isComplete(*xcb_get_setup(connection.get())))
         return nullptr;
     for (auto* extension : {&xcb_randr_id, &xcb_shape_id, &xcb_test_id, &xcb_xfixes_id})
