@@ -107,6 +107,7 @@ private:
     std::vector<Item> property(xcb_window_t window, const char* name, uint32_t limit = 1 << 16);
     uint32_t number(xcb_window_t window, const char* name, uint32_t fallback);
     std::string text(xcb_window_t window, const char* name);
+    std::vector<Display> monitors(int width, int height);
     int dpi();
     // The topmost first, as the window manager has them.
     std::vector<xcb_window_t> topLevelWindows();
@@ -122,40 +123,47 @@ std::vector<Display> XScreen::displays() {
     const std::lock_guard lock(m_mutex);
     if (!m_server.open())
         return {};
-    std::vector<Display> displays;
-    const int allDpi = dpi();
     // As it is now: the server's greeting only tells what it was then.
     const auto root = m_server.reply<xcb_get_geometry_reply_t>(
         xcb_get_geometry(m_server.connection(), m_server.root()));
     if (!root)
         return {};
-    const auto add = [&](const Rect& area, int monitors, bool primary) {
-        std::string name = R"(\\.\DISPLAY)" + std::to_string(displays.size() + 1);
-        displays.push_back({std::move(name), area, allDpi, monitors, primary});
-    };
-    if (m_server.extension(xcb_randr_id)) {
-        const auto monitors = m_server.reply<xcb_randr_get_monitors_reply_t>(
-            xcb_randr_get_monitors(m_server.connection(), m_server.root(), true));
-        auto monitor = monitors ? xcb_randr_get_monitors_monitors_iterator(monitors.get())
-                                : xcb_randr_monitor_info_iterator_t();
-        size_t size = 0;
-        for (; monitor.rem; xcb_randr_monitor_info_next(&monitor)) {
-            const auto& info = *monitor.data;
-            if (!x11::holds(*monitors, size += sizeof info) ||
-                !x11::holds(*monitors, size += info.nOutput * sizeof(xcb_randr_output_t)))
-                break;
-            // A monitor may reach beyond the picture.
-            const int width = std::min<int>(info.width, root->width - info.x);
-            const int height = std::min<int>(info.height, root->height - info.y);
-            if (width > 0 && height > 0)
-                add({info.x, info.y, width, height}, info.nOutput, info.primary);
-        }
-    }
+    std::vector<Display> displays = monitors(root->width, root->height);
     if (displays.empty())
-        add({0, 0, root->width, root->height}, 1, true);
+        displays.push_back({.area = {0, 0, root->width, root->height}, .primary = true});
     if (std::ranges::none_of(displays, &Display::primary))
         displays.front().primary = true;
+    const int allDpi = dpi();
+    for (size_t i = 0; i < displays.size(); ++i) {
+        displays[i].name = R"(\\.\DISPLAY)" + std::to_string(i + 1);
+        displays[i].dpi = allDpi;
+    }
     return displays;
+}
+
+// They may reach beyond the picture, of which this is the size.
+std::vector<Display> XScreen::monitors(int width, int height) {
+    if (!m_server.extension(xcb_randr_id))
+        return {};
+    const auto reply = m_server.reply<xcb_randr_get_monitors_reply_t>(
+        xcb_randr_get_monitors(m_server.connection(), m_server.root(), true));
+    if (!reply)
+        return {};
+    std::vector<Display> monitors;
+    size_t size = 0;
+    for (auto monitor = xcb_randr_get_monitors_monitors_iterator(reply.get()); monitor.rem;
+         xcb_randr_monitor_info_next(&monitor)) {
+        const auto& info = *monitor.data;
+        if (!x11::holds(*reply, size += sizeof info) ||
+            !x11::holds(*reply, size += info.nOutput * sizeof(xcb_randr_output_t)))
+            break;
+        const Rect area{info.x, info.y, std::min<int>(info.width, width - info.x),
+                        std::min<int>(info.height, height - info.y)};
+        if (area.width > 0 && area.height > 0)
+            monitors.push_back(
+                {.area = area, .monitors = info.nOutput, .primary = bool(info.primary)});
+    }
+    return monitors;
 }
 
 int XScreen::dpi() {
