@@ -1,6 +1,7 @@
 #include "capture/capture_device.h"
 
 #include <algorithm>
+#include <thread>
 #include <utility>
 
 #include "log/log.h"
@@ -14,7 +15,8 @@ CaptureDevice::CaptureDevice(Desktop& desktop, Options& options)
       m_options(options),
       m_displayCurrent(options, keys::displayCurrent),
       m_displayPrimary(options, keys::displayPrimary),
-      m_privacy(options, keys::displayPrivacy) {
+      m_privacy(options, keys::displayPrivacy),
+      m_checkedDisplay(m_displayCurrent.value()) {
     m_methods.push_back(std::make_shared<ScreenCaptureMethod>(*this));
     m_currentMethod = m_methods.back();
     m_currentMethod->eventReset.connect(&m_slots, [this] { reset(); });
@@ -27,6 +29,13 @@ CaptureDevice::CaptureDevice(Desktop& desktop, Options& options)
     m_displayRequested.connect(
         &m_slots, [this](const std::string& name, bool force) { setDevice(name, force); },
         ownThread, Delivery::AlwaysQueued);
+    regionChanged.connect(
+        &m_slots,
+        [this](const Region& region, bool alternative) {
+            const std::lock_guard lock(m_mutex);
+            m_pendingRegions[alternative].unite(region);
+        },
+        ownThread);
     m_privacy.eventChanged.connect(
         &m_slots,
         [this] {
@@ -84,7 +93,7 @@ void CaptureDevice::reset() {
 }
 
 void CaptureDevice::checkDisplay() {
-    const std::string wanted = m_displayCurrent.value();
+    const std::string wanted = m_checkedDisplay = m_displayCurrent.value();
     const auto names = m_desktop.displayNamesWithDesktop();
     if (std::ranges::find(names, wanted) != names.end()) {
         SelectDisplay(wanted);
@@ -120,7 +129,11 @@ void CaptureDevice::setDevice(std::string display, bool force) {
         hasChanged = m_currentMethod != previousMethod || display != previousDisplay ||
                      m_currentRect != previousRect;
     }
-    m_displayCurrent.set(display);
+    // Unless the user has wished for another one meanwhile, which is still in the queue.
+    if (m_displayCurrent.value() == m_checkedDisplay) {
+        m_checkedDisplay = display;
+        m_options.setString(keys::displayCurrent, display);
+    }
     if (hasChanged)
         eventDisplayChanged.emit();
 }
@@ -162,6 +175,11 @@ std::shared_ptr<ScreenCaptureMethod> CaptureDevice::openFirst(std::string& displ
     return opened == m_methods.end() ? last : *opened;
 }
 
+Region CaptureDevice::takePendingRegion(bool alternative) {
+    const std::lock_guard lock(m_mutex);
+    return std::exchange(m_pendingRegions[alternative], {});
+}
+
 std::string CaptureDevice::currentDisplayName() const {
     const std::lock_guard lock(m_displayMutex);
     return m_currentDisplay;
@@ -175,6 +193,30 @@ std::shared_ptr<ScreenCaptureMethod> CaptureDevice::currentCaptureMethod() const
 Rectangle CaptureDevice::toDisplayCoordinates(Rectangle rect, const std::string& display) const {
     const Rectangle area = m_desktop.displayRect(display.empty() ? currentDisplayName() : display);
     return toRectangle({rect.x - area.x, rect.y - area.y, rect.width, rect.height});
+}
+
+Region CaptureDevice::toDisplayCoordinates(const Region& region, const std::string& display) const {
+    Region moved = region;
+    const Point origin = toDisplayCoordinates(Rectangle(), display).origin();
+    moved.translate(origin);
+    return moved;
+}
+
+namespace {
+
+bool hasOneProcessor() {
+    static const bool hasOne = std::thread::hardware_concurrency() < 2;
+    return hasOne;
+}
+
+}  // namespace
+
+int CaptureDevice::frameIntervalMs() {
+    return hasOneProcessor() ? 250 : 50;
+}
+
+int CaptureDevice::fastFrameIntervalMs() {
+    return hasOneProcessor() ? 250 : 33;
 }
 
 namespace {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <functional>
 #include <memory>
 #include <mutex>
@@ -40,8 +41,15 @@ public:
     std::string currentDisplayName() const;
     Rectangle currentDisplayRect() const { return m_desktop.displayRect(currentDisplayName()); }
     std::shared_ptr<ScreenCaptureMethod> currentCaptureMethod() const;
+    Region desktopRegion() const { return m_desktop.desktopRegion(); }
     // From the desktop's to those of a display; without a name, the current one.
     Rectangle toDisplayCoordinates(Rectangle rect, const std::string& display = {}) const;
+    Region toDisplayCoordinates(const Region& region, const std::string& display = {}) const;
+
+    // How long to wait from one picture to the next, in milliseconds. A machine with one processor
+    // has other work to do as well.
+    static int frameIntervalMs();
+    static int fastFrameIntervalMs();
 
     // Tells which part of a region may be seen.
     using RegionProvider = std::function<Region(const Region&)>;
@@ -53,6 +61,11 @@ public:
     Desktop& desktop() const { return m_desktop; }
     Options& options() const { return m_options; }
     ev::ContextInterface& context() { return m_context; }
+
+    // What has changed on the screen, and which of the two collections it belongs to. Whoever
+    // delivers pictures empties one with each.
+    signals::signal<Region, bool> regionChanged;
+    Region takePendingRegion(bool alternative = false);
 
     signals::signal<> eventThreadStarted;
     signals::signal<> eventThreadStopped;
@@ -89,7 +102,9 @@ private:
     std::vector<std::shared_ptr<ScreenCaptureMethod>> m_methods;  // the last captures nothing
     std::shared_ptr<ScreenCaptureMethod> m_currentMethod;
     Rectangle m_currentRect;
+    std::array<Region, 2> m_pendingRegions;
     std::string m_fallbackLoggedFor;
+    std::string m_checkedDisplay;  // the last wish in the options that was looked at
 
     // Only for its text: methods ask for that while another thread holds the other one for them.
     mutable std::mutex m_displayMutex;

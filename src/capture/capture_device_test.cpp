@@ -23,12 +23,15 @@ public:
 
     std::string name() const override { return m_name; }
     bool open(const std::string& display) override {
+        if (onOpen)
+            onOpen();
         if (isBroken)
             throw std::runtime_error("Out of resources (1:8)");
         return m_opens.contains(display);
     }
 
     std::atomic<bool> isBroken = false;
+    std::function<void()> onOpen;  // set it while nothing is opened
 
 private:
     const std::string m_name;
@@ -130,6 +133,35 @@ TEST_F(CaptureDevice, ChoosesAgainWhenPrivacyChanges) {
     EXPECT_TRUE(log.contains("Privacy changed, resetting"));
     device.Stop();
     EXPECT_EQ(method(), "Default");
+    device.Start();
+    select("main");
+    EXPECT_EQ(method(), "quick");
+}
+
+// Choosing the method again takes its time.
+TEST_F(CaptureDevice, KeepsAWishThatComesWhileItIsAtWork) {
+    select("main");
+    quick->onOpen = [&, isFirst = true]() mutable {
+        if (std::exchange(isFirst, false))
+            options.setString("Server.Display.Current", "left");
+    };
+    device.reset();
+    settle();
+    EXPECT_EQ(options.getString("Server.Display.Current"), "left");
+    EXPECT_EQ(device.currentDisplayName(), "left");
+}
+
+TEST_F(CaptureDevice, CollectsWhatHasChanged) {
+    device.regionChanged.emit(nspw::Rectangle(-10, 0, 10, 10), false);
+    device.regionChanged.emit(nspw::Rectangle(0, 0, 10, 10), false);
+    device.regionChanged.emit(nspw::Rectangle(5, 5, 1, 1), true);
+    settle();
+    const nspw::Region changed = device.takePendingRegion();
+    EXPECT_THAT(changed.rectangles(), ElementsAre(nspw::Rectangle(-10, 0, 20, 10)));
+    EXPECT_TRUE(device.takePendingRegion().isEmpty());
+    EXPECT_FALSE(device.takePendingRegion(true).isEmpty());
+    EXPECT_EQ(device.toDisplayCoordinates(changed, "left").boundingBox(),
+              nspw::Rectangle(1910, 0, 20, 10));
 }
 
 TEST_F(CaptureDevice, SaysWhenThereIsNoDisplayToSelect) {

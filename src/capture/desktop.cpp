@@ -6,6 +6,7 @@
 
 #include "host/desktop/screen.h"
 #include "log/log.h"
+#include "platform/environment.h"
 #include "text/escaped_text.h"
 
 namespace nspw {
@@ -13,24 +14,6 @@ namespace nspw {
 namespace {
 
 using host::Display;
-
-std::vector<Display> displays() {
-    return host::screen().displays();
-}
-
-// Null: there is no such display.
-const Display* find(const std::vector<Display>& displays, const std::string& name) {
-    const auto found = std::ranges::find_if(displays, [&](const Display& display) {
-        return name.empty() || name == kWholeDesktopName ? display.primary : display.name == name;
-    });
-    return found == displays.end() ? nullptr : &*found;
-}
-
-Rectangle rectangleOf(const Display& display) {
-    Rectangle area = toRectangle(display.area);
-    area.width &= ~1;
-    return area;
-}
 
 template <class T>
 T limited(int number) {
@@ -44,58 +27,103 @@ Rectangle toRectangle(const host::Rect& rect) {
             limited<uint16_t>(rect.height)};
 }
 
+namespace {
+
+// The displays of one moment.
+class Displays {
+public:
+    std::vector<std::string> names() const {
+        std::vector<std::string> names;
+        for (const Display& display : m_all)
+            names.push_back(display.name);
+        return names;
+    }
+    std::vector<std::string> namesWithDesktop() const {
+        std::vector<std::string> names = this->names();
+        if (!names.empty())
+            names.push_back(kWholeDesktopName);
+        return names;
+    }
+    std::string primaryName() const {
+        const Display* const primary = find("");
+        return primary ? primary->name : "";
+    }
+    Region region() const {
+        Region region;
+        for (const Display& display : m_all)
+            region.unite(rectangleOf(display));
+        return region;
+    }
+    Rectangle rectangle(const std::string& name) const {
+        if (name == kWholeDesktopName)
+            return region().boundingBox();
+        const Display* const display = find(name);
+        return display ? rectangleOf(*display) : Rectangle();
+    }
+    // All displays together have the scale of the primary one.
+    int scalePercent(const std::string& name) const {
+        const Display* const display = find(name == kWholeDesktopName ? "" : name);
+        return std::max(display ? display->dpi * 100 / 96 : 0, 100);
+    }
+
+private:
+    static Rectangle rectangleOf(const Display& display) {
+        Rectangle area = toRectangle(display.area);
+        area.width &= ~1;
+        return area;
+    }
+    // Null: there is no such display.
+    const Display* find(const std::string& name) const {
+        const auto found = std::ranges::find_if(m_all, [&](const Display& display) {
+            return name.empty() ? display.primary : display.name == name;
+        });
+        return found == m_all.end() ? nullptr : &*found;
+    }
+
+    const std::vector<Display> m_all = host::screen().displays();
+};
+
+}  // namespace
+
 std::unique_ptr<Desktop> createDesktopWin(ev::ContextInterface* context) {
     return std::make_unique<Desktop>(context);
 }
 
+bool Desktop::hasGraphicalShell() const {
+    return !CEnvironment::GetServerLevel();
+}
+
 std::vector<std::string> Desktop::displayNames() const {
-    std::vector<std::string> names;
-    for (const Display& display : displays())
-        names.push_back(display.name);
-    return names;
+    return Displays().names();
 }
 
 std::vector<std::string> Desktop::displayNamesWithDesktop() const {
-    std::vector<std::string> names = displayNames();
-    if (!names.empty())
-        names.push_back(kWholeDesktopName);
-    return names;
+    return Displays().namesWithDesktop();
 }
 
 std::string Desktop::primaryDisplayName() const {
-    const auto all = displays();
-    const Display* primary = find(all, "");
-    return primary ? primary->name : "";
+    return Displays().primaryName();
 }
 
 Rectangle Desktop::displayRect(const std::string& name) const {
-    if (name == kWholeDesktopName)
-        return desktopRegion().boundingBox();
-    const auto all = displays();
-    const Display* display = find(all, name);
-    return display ? rectangleOf(*display) : Rectangle();
+    return Displays().rectangle(name);
 }
 
-// All displays together have the scale of the primary one.
 int Desktop::displayScalePercent(const std::string& name) const {
-    const auto all = displays();
-    const Display* display = find(all, name);
-    return std::max(display ? display->dpi * 100 / 96 : 0, 100);
+    return Displays().scalePercent(name);
 }
 
 Region Desktop::desktopRegion() const {
-    Region region;
-    for (const Display& display : displays())
-        region.unite(rectangleOf(display));
-    return region;
+    return Displays().region();
 }
 
 std::string Desktop::displayListText() const {
+    const Displays displays;
     std::map<std::string, std::string> list;
-    for (const std::string& name : displayNamesWithDesktop()) {
-        const Rectangle area = displayRect(name);
+    for (const std::string& name : displays.namesWithDesktop()) {
+        const Rectangle area = displays.rectangle(name);
         list[name] = mapToEscapedText({{"h", std::to_string(area.height)},
-                                       {"s", std::to_string(displayScalePercent(name))},
+                                       {"s", std::to_string(displays.scalePercent(name))},
                                        {"w", std::to_string(area.width)},
                                        {"x", std::to_string(area.x)},
                                        {"y", std::to_string(area.y)}});

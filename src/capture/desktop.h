@@ -29,12 +29,15 @@ public:
 
     ev::ContextInterface* context() const { return m_context; }
 
+    bool hasGraphicalShell() const;  // some servers are installed without one
+
     std::vector<std::string> displayNames() const;
     std::vector<std::string> displayNamesWithDesktop() const;
     std::string primaryDisplayName() const;
     Rectangle displayRect(const std::string& name) const;  // of an even width
     int displayScalePercent(const std::string& name) const;
     Region desktopRegion() const;
+    Rectangle desktopBounds() const { return desktopRegion().boundingBox(); }
     // Each display's place and scale, for the other side of a session.
     std::string displayListText() const;
 

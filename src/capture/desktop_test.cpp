@@ -5,6 +5,7 @@
 
 #include "capture/scaling.h"
 #include "host/desktop/testing.h"
+#include "host/registry.h"
 #include "host/testing.h"
 #include "log/config.h"
 
@@ -38,6 +39,16 @@ TEST_F(Desktop, TellsAboutDisplays) {
     EXPECT_EQ(desktop.displayScalePercent(""), 150);
     EXPECT_EQ(desktop.displayScalePercent("right"), 100);
     EXPECT_EQ(desktop.displayScalePercent(kWholeDesktopName), 150);
+}
+
+TEST_F(Desktop, KnowsServersWithoutAShell) {
+    EXPECT_TRUE(desktop.hasGraphicalShell());
+    auto levels = host::RegistryKey::open(
+        host::Hive::LocalMachine,
+        "Software\\Microsoft\\Windows NT\\CurrentVersion\\Server\\ServerLevels",
+        host::Open::Create);
+    levels->setValue("ServerCore", {4, "1"});
+    EXPECT_FALSE(desktop.hasGraphicalShell());
 }
 
 TEST_F(Desktop, ListsDisplaysAsText) {

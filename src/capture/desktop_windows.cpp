@@ -95,8 +95,7 @@ bool Windows::isTask(const Window& window) const {
 // As much of it as fits into a title bar: other programs may answer anything.
 std::string Desktop::windowTitle(WindowId id) const {
     constexpr size_t longest = 254;
-    const Windows windows;
-    const Window* const window = windows.find(id);
+    const auto window = host::screen().window(id);
     std::u16string title = toWide(window ? window->title : "");
     title.resize(std::min({title.size(), title.find(u'\0'), longest}));
     const bool isCutInside = !title.empty() && (title.back() & 0xFC00) == 0xD800;
@@ -104,14 +103,12 @@ std::string Desktop::windowTitle(WindowId id) const {
 }
 
 Rectangle Desktop::windowRect(WindowId id) const {
-    const Windows windows;
-    const Window* const window = windows.find(id);
+    const auto window = host::screen().window(id);
     return window ? toRectangle(window->area) : Rectangle();
 }
 
 Region Desktop::windowRegion(WindowId id) const {
-    const Windows windows;
-    const Window* const window = windows.find(id);
+    const auto window = host::screen().window(id);
     if (!window)
         return {};
     Region region;
@@ -125,18 +122,16 @@ WindowId Desktop::foregroundWindow() const {
 }
 
 bool Desktop::isWindow(WindowId id) const {
-    return Windows().find(id);
+    return host::screen().window(id).has_value();
 }
 
 bool Desktop::isWindowShown(WindowId id) const {
-    const Windows windows;
-    const Window* const window = windows.find(id);
+    const auto window = host::screen().window(id);
     return window && isShown(*window);
 }
 
 bool Desktop::isWindowMinimized(WindowId id) const {
-    const Windows windows;
-    const Window* const window = windows.find(id);
+    const auto window = host::screen().window(id);
     return window && window->minimized;
 }
 

@@ -9,7 +9,6 @@
 #include "config/registry_config_db.h"
 #include "log/log.h"
 #include "platform/environment.h"
-#include "platform/environment.h"
 
 namespace nspw {
 
@@ -234,16 +233,17 @@ bool ScreenCaptureWinDXGI::captureOutput(Output& output, const Rectangle& part) 
 
 namespace {
 
-void rotate(const Texture& frame, const uint8_t* rows, Rotation rotation, const PixelBlock& to) {
+// False when the display has been turned since.
+bool rotate(const Texture& frame, const uint8_t* rows, Rotation rotation, const PixelBlock& to) {
     const bool isTurned = rotation != Rotation::By180;
     if (to.width() != (isTurned ? frame.height : frame.width) ||
         to.height() != (isTurned ? frame.width : frame.height))
-        return;
+        return false;
     const auto mode = rotation == Rotation::By90    ? libyuv::kRotate90
                       : rotation == Rotation::By180 ? libyuv::kRotate180
                                                     : libyuv::kRotate270;
-    libyuv::ARGBRotate(rows, frame.stride(), to.row(0), int(to.stride()), frame.width, frame.height,
-                       mode);
+    return libyuv::ARGBRotate(rows, frame.stride(), to.row(0), int(to.stride()), frame.width,
+                              frame.height, mode) == 0;
 }
 
 }  // namespace
@@ -264,7 +264,8 @@ void ScreenCaptureWinDXGI::copyPixels(const Output& output, const Texture& frame
                              {uint16_t(frame.width), uint16_t(frame.height)});
     } else {
         picture.Resize(area.size(), formats::xrgb32);
-        rotate(frame, rows, rotation, picture.pixels());
+        if (!rotate(frame, rows, rotation, picture.pixels()))
+            return;
     }
     picture.blitUnscaled(*frameBuffer(), from, to);
 }

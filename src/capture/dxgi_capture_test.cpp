@@ -96,8 +96,11 @@ TEST_F(DxgiCapture, PutsTheDisplaysTogether) {
     EXPECT_EQ(pixel(40, 0), 3);
     EXPECT_EQ(pixel(59, 0), 4);  // the corner has gone to the right
     EXPECT_EQ(pixel(59, 39), 3);
-    capture();  // nothing new
+    // Nothing new, and a frame of a display that has been turned since.
+    right().frames.push_back(host::DisplayFrame{picture(20, 40, 5, 5)});
+    capture();
     EXPECT_EQ(pixel(0, 0), 2);
+    EXPECT_EQ(pixel(40, 0), 3);
     EXPECT_EQ(settledMethod(), "DXGI");
 }
 

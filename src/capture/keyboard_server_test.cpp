@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "host/desktop/test_x_server.h"
 #include "host/desktop/testing.h"
 #include "host/testing.h"
 #include "log/config.h"
@@ -115,6 +116,78 @@ TEST_F(KeyboardServer, TakesControlBackOnALockedDesktop) {
     EXPECT_EQ(type(0xFFEA), "-17 +163 +165");
     EXPECT_EQ(type(0xFFE3), "");
     unsetenv("XDG_SESSION_ID");
+}
+
+// What a program on a real screen gets.
+class RealKeyboard : public testing::Test {
+protected:
+    RealKeyboard() {
+        server.attach(&context);
+        xcb_set_input_focus(screen.connection(), XCB_INPUT_FOCUS_PARENT,
+                            screen.paint({0, 0, 100, 100}, 0), XCB_CURRENT_TIME);
+        screen.settle();
+    }
+
+    void send(uint32_t symbol, bool down) {
+        server.eventKey.emit(nullptr, symbol, 0, down);
+        context.settle();
+    }
+    // The symbol that arrives, and the modifiers that are held.
+    std::pair<uint32_t, int> next() {
+        const auto key = screen.waitForKey();
+        if (!key)
+            return {};
+        // Not by the server's reply(), which drops other events.
+        const host::x11::Owned<xcb_get_keyboard_mapping_reply_t> map(xcb_get_keyboard_mapping_reply(
+            screen.connection(), xcb_get_keyboard_mapping(screen.connection(), key->detail, 1),
+            nullptr));
+        const xcb_keysym_t* const symbols = xcb_get_keyboard_mapping_keysyms(map.get());
+        const bool isShifted = key->state & XCB_MOD_MASK_SHIFT && symbols[1];
+        return {symbols[isShifted], key->state & ~XCB_MOD_MASK_SHIFT};
+    }
+    std::pair<uint32_t, int> type(uint32_t symbol) {
+        send(symbol, true);
+        const auto typed = next();
+        send(symbol, false);
+        return typed;
+    }
+
+    const host::TestHost machine;
+    host::TestXServer screen{100, 100};
+    const std::unique_ptr<host::Keyboard> keyboard = host::makeKeyboard();
+    TestContext context;
+    KeyboardServerWin32 server{*keyboard};
+};
+
+TEST_F(RealKeyboard, TypesAnything) {
+    for (const uint32_t symbol :
+         std::initializer_list<uint32_t>{'a', '5', ' ', '/', 0xE9, 0x10020AC, 0x101F600, 0xFF0D,
+                                         0xFF50, 0xFFB7, 0xFFD5, 0xFFFF})
+        EXPECT_EQ(type(symbol), std::pair(symbol, 0)) << std::hex << symbol;
+    for (const uint32_t symbol : std::initializer_list<uint32_t>{'A', '%', '?'}) {
+        send(symbol, true);
+        EXPECT_EQ(next().first, 0xFFE1);
+        EXPECT_EQ(next(), std::pair(symbol, 0)) << symbol;
+        send(symbol, false);
+    }
+}
+
+TEST_F(RealKeyboard, TypesShortcuts) {
+    send(0xFFE3, true);
+    EXPECT_EQ(next().first, 0xFFE3);
+    EXPECT_TRUE(keyboard->isDown(17));
+    EXPECT_EQ(type('c'), std::pair(uint32_t('c'), int(XCB_MOD_MASK_CONTROL)));
+    server.releaseAll();
+    EXPECT_FALSE(keyboard->isDown(17));
+    EXPECT_EQ(type('c'), std::pair(uint32_t('c'), 0));
+}
+
+TEST_F(RealKeyboard, TurnsCapsLockOff) {
+    keyboard->send({.key = 20, .down = true});
+    keyboard->send({.key = 20, .down = false});
+    EXPECT_TRUE(keyboard->isToggled(20));
+    server.turnCapsLockOff();
+    EXPECT_FALSE(keyboard->isToggled(20));
 }
 
 TEST_F(KeyboardServer, TurnsCapsLockOff) {

@@ -22,20 +22,19 @@ uint32_t blend(uint32_t over, uint32_t under) {
     return mix(0xFF00, 0x8000) | mix(0xFF00FF, 0x800080) | opaque;
 }
 
-uint32_t pixelAt(const uint8_t* row, int x) {
-    uint32_t pixel;
-    std::memcpy(&pixel, row + size_t(x) * 4, 4);
-    return pixel;
-}
-
-void blendInto(const PixelBlock& under, const PixelBlock& over, const Rectangle& from) {
+bool mix(const PixelBlock& over, const PixelBlock& under) {
     for (int y = 0; y < under.height(); ++y) {
-        uint8_t* const to = under.row(y);
-        for (int x = 0; x < under.width(); ++x) {
-            const uint32_t pixel = blend(pixelAt(over.row(from.y + y), from.x + x), pixelAt(to, x));
-            std::memcpy(to + size_t(x) * 4, &pixel, 4);
+        const uint8_t* from = over.row(y);
+        uint8_t* to = under.row(y);
+        for (int x = 0; x < under.width(); ++x, from += 4, to += 4) {
+            uint32_t upper, lower;
+            std::memcpy(&upper, from, 4);
+            std::memcpy(&lower, to, 4);
+            const uint32_t mixed = blend(upper, lower);
+            std::memcpy(to, &mixed, 4);
         }
     }
+    return true;
 }
 
 }  // namespace
@@ -49,30 +48,40 @@ void PointerImage::clear() {
     hotspot = {};
 }
 
+namespace {
+
+Point hotspotOf(const BitmapBuffer& bitmap) {
+    const auto* const image = dynamic_cast<const PointerImage*>(&bitmap);
+    return image ? image->hotspot : Point();
+}
+
+}  // namespace
+
+void PointerImage::assignBitmap(const BitmapBuffer& source) {
+    BitmapBuffer::assignBitmap(source);
+    hotspot = hotspotOf(source);
+}
+
+void PointerImage::setView(BitmapBuffer& parent, const Rectangle& part) {
+    BitmapBuffer::setView(parent, part);
+    hotspot = hotspotOf(parent);
+}
+
 int PointerImage::copyScaledTo(BitmapBuffer& target, const Rectangle& from,
                                const Rectangle& to) const {
     if (dynamic_cast<PointerImage*>(&target))
         return BitmapBuffer::copyScaledTo(target, from, to);
-    PointerImage scaled;
-    scaled.setSize(to.size());
-    if (BitmapBuffer::copyScaledTo(scaled, from, scaled.rectangle()) == 0)
-        return 0;
-    return scaled.blitUnscaled(target, scaled.rectangle(), to.origin());
+    const Copy copy = scaledCopy(target, from, to);
+    return copy.rows > 0 && blendBitmap(copy.source, copy.target, copy.picture, mix) ? copy.rows
+                                                                                     : 0;
 }
 
-// What lies below is taken out, drawn upon and put back, which every format can do.
 int PointerImage::copyRectTo(BitmapBuffer& target, const Rectangle& from, Point to) const {
     if (dynamic_cast<PointerImage*>(&target))
         return BitmapBuffer::copyRectTo(target, from, to);
-    const Rectangle part = from.intersect(rectangle());
-    if (part.isEmpty())
-        return 0;
-    const Point at{int16_t(to.x + part.x - from.x), int16_t(to.y + part.y - from.y)};
-    BitmapBuffer area(formats::argb32, part.size());
-    if (target.blitUnscaled(area, {at, part.size()}, {}) == 0)
-        return 0;
-    blendInto(area.pixels(), pixels(), part);
-    return area.blitUnscaled(target, area.rectangle(), at);
+    const Copy copy = unscaledCopy(target, from, to);
+    return copy.rows > 0 && blendBitmap(copy.source, copy.target, copy.picture, mix) ? copy.rows
+                                                                                     : 0;
 }
 
 namespace {

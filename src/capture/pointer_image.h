@@ -14,6 +14,9 @@ public:
     PointerImage();
 
     void clear() override;
+    // The hot spot comes along from another pointer image; other bitmaps have none.
+    void assignBitmap(const BitmapBuffer& source) override;
+    void setView(BitmapBuffer& parent, const Rectangle& part) override;
 
     Point hotspot;  // of the pixels, the one that points
 

@@ -43,6 +43,31 @@ TEST(PointerImage, OutlinesWhatInvertsTheScreen) {
     EXPECT_EQ(pixelOf(*image, 0, 0), 0xFFFF0000);
 }
 
+TEST(PointerImage, TakesTheHotSpotAlong) {
+    const auto image = dot(0xFF102030);
+    image->hotspot = {3, 4};
+    PointerImage copy;
+    copy.assignBitmap(*image);
+    EXPECT_EQ(copy.hotspot, (nspw::Point{3, 4}));
+    copy.assignBitmap(BitmapBuffer(formats::argb32, {1, 1}));
+    EXPECT_EQ(copy.hotspot, nspw::Point());
+}
+
+// It takes over any bitmap, with its format and scale.
+TEST(PointerImage, DrawsWhatItWasGiven) {
+    BitmapBuffer given(formats::rgb332, {3, 3}, 50);
+    given.fill(0xE0);
+    PointerImage image;
+    image.assignBitmap(given);
+    BitmapBuffer target(formats::xrgb32, {3, 3});
+    EXPECT_EQ(image.blitUnscaled(target, image.rectangle(), {}), 3);
+    EXPECT_EQ(pixelOf(target, 2, 2), 0xFFFC0000);
+    // Nor does a place beyond all coordinates come round to the other side.
+    target.fill(0);
+    EXPECT_EQ(image.blitUnscaled(target, {-32768, 0, 65535, 3}, {32767, 0}), 0);
+    EXPECT_EQ(pixelOf(target, 0, 0), 0);
+}
+
 TEST(PointerImage, IsEmptyForACursorThatMakesNoSense) {
     EXPECT_TRUE(nspw::pointerImageOfCursor({})->size().isEmpty());
     EXPECT_TRUE(nspw::pointerImageOfCursor({.picture = {5, 5, {1, 2, 3}}})->size().isEmpty());

@@ -26,8 +26,8 @@ void PointerServerWin32::attach(ev::ContextInterface* context) {
 // The viewer may send any place.
 void PointerServerWin32::inject(int x, int y, uint32_t flags, uint32_t wheel) {
     switchToInputDesktop();
-    const Rectangle desktop = Desktop().desktopRegion().boundingBox();
-    if (desktop.isEmpty())
+    const host::Rect desktop = host::desktopArea();
+    if (desktop.width <= 0 || desktop.height <= 0)
         return;
     const auto position = [](int64_t pixel, int64_t origin, int64_t size) {
         return int(std::clamp<int64_t>((pixel - origin) * 65535 / size, 0, 65535));

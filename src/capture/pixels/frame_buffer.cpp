@@ -10,15 +10,9 @@ bool hasAlpha(const PixelFormat& format) {
 }
 
 // The image's colours are premultiplied with their alpha.
-bool blend(const PixelBlock& image, const ScaledPicture& picture, const PixelBlock& target) {
-    const int width = target.width(), height = target.height();
-    const TemporaryBlock over(formats::argb32, width, height);
-    const TemporaryBlock under(formats::xrgb32, width, height);
-    const int stride = int((*over).stride());
-    return copyBitmap(image, *over, picture) && copyBitmap(target, *under, {width, height}) &&
-           libyuv::ARGBBlend((*over).row(0), stride, (*under).row(0), stride, (*under).row(0),
-                             stride, width, height) == 0 &&
-           copyBitmap(*under, target, {width, height});
+bool mix(const PixelBlock& over, const PixelBlock& under) {
+    return libyuv::ARGBBlend(over.row(0), int(over.stride()), under.row(0), int(under.stride()),
+                             under.row(0), int(under.stride()), under.width(), under.height()) == 0;
 }
 
 }  // namespace
@@ -84,7 +78,8 @@ int FrameBufferWin32::copyRectTo(BitmapBuffer& target, const Rectangle& from, Po
     if (!hasAlpha(format()) || !dynamic_cast<FrameBufferWin32*>(&target))
         return FrameBuffer::copyRectTo(target, from, to);
     const Copy copy = unscaledCopy(target, from, to);
-    return copy.rows > 0 && blend(copy.source, copy.picture, copy.target) ? copy.rows : 0;
+    return copy.rows > 0 && blendBitmap(copy.source, copy.target, copy.picture, mix) ? copy.rows
+                                                                                     : 0;
 }
 
 }  // namespace nspw

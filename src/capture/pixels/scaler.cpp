@@ -181,4 +181,13 @@ bool stretchBitmap(const PixelBlock& source, const PixelBlock& target, const Sca
                              smooth ? libyuv::kFilterBilinear : libyuv::kFilterNone) == 0;
 }
 
+bool blendBitmap(const PixelBlock& source, const PixelBlock& target, const ScaledPicture& picture,
+                 Mixing mix) {
+    const int width = target.width(), height = target.height();
+    const TemporaryBlock over(formats::argb32, width, height);
+    const TemporaryBlock under(formats::xrgb32, width, height);
+    return copyBitmap(source, *over, picture) && copyBitmap(target, *under, {width, height}) &&
+           mix(*over, *under) && copyBitmap(*under, target, {width, height});
+}
+
 }  // namespace nspw

@@ -25,4 +25,10 @@ bool copyBitmap(const PixelBlock& source, const PixelBlock& target, const Scaled
 bool stretchBitmap(const PixelBlock& source, const PixelBlock& target, const ScaledPicture& picture,
                    bool smooth);
 
+// Draws a picture over what is there. Mixing gets both with 32 bits a pixel and of one size, and
+// changes the lower one.
+using Mixing = bool (*)(const PixelBlock& over, const PixelBlock& under);
+bool blendBitmap(const PixelBlock& source, const PixelBlock& target, const ScaledPicture& picture,
+                 Mixing mix);
+
 }  // namespace nspw

@@ -1,5 +1,6 @@
 #include "host/desktop/screen.h"
 
+#include <algorithm>
 #include <array>
 
 #include "host/desktop/x_screen.h"
@@ -56,6 +57,23 @@ Screen& screen() {
 
 void useScreen(std::unique_ptr<Screen> other) {
     otherScreen() = std::move(other);
+}
+
+Rect desktopArea() {
+    const auto displays = screen().displays();
+    if (displays.empty())
+        return {};
+    Rect all = displays.front().area;
+    for (const Display& display : displays) {
+        const Rect& area = display.area;
+        const int right = std::max(all.x + all.width, area.x + area.width);
+        const int bottom = std::max(all.y + all.height, area.y + area.height);
+        all.x = std::min(all.x, area.x);
+        all.y = std::min(all.y, area.y);
+        all.width = right - all.x;
+        all.height = bottom - all.y;
+    }
+    return all;
 }
 
 const Cursor& arrowCursor() {

@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -104,7 +105,9 @@ public:
     virtual Result<std::pair<int, int>> pointer() = 0;
 
     virtual std::vector<Window> windows() = 0;  // the topmost first
-    virtual uint64_t foregroundWindow() = 0;    // 0: none
+    // Also a window that lies in another one. Much quicker than to look through all.
+    virtual std::optional<Window> window(uint64_t id) = 0;
+    virtual uint64_t foregroundWindow() = 0;  // 0: none
     virtual Picture icon(uint64_t window) = 0;
 
     // Calls back when displays have come, gone or changed, on any thread, until the result is
@@ -117,6 +120,9 @@ public:
 Screen& screen();
 // For tests. Null: the real one again.
 void useScreen(std::unique_ptr<Screen> other);
+
+// What all displays lie in, some of which may be empty where they differ in size.
+Rect desktopArea();
 
 const Cursor& arrowCursor();
 

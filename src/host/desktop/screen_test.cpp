@@ -2,13 +2,17 @@
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <netinet/in.h>
+#include <sys/socket.h>
 #include <sys/wait.h>
 #include <xcb/randr.h>
+#include <xcb/shape.h>
 
 #include <csignal>
 #include <future>
 
 #include "host/clock.h"
+#include "host/descriptor.h"
 #include "host/desktop/input.h"
 #include "host/desktop/row_scaler.h"
 #include "host/desktop/test_x_server.h"
@@ -76,6 +80,9 @@ TEST_F(OnXServer, WindowsAreFoundFromTheTop) {
     const std::vector<uint32_t> icons = {2, 1, 0xFF112233, 0x80445566, 900, 900, 7};
     xcb_change_property(x, XCB_PROP_MODE_REPLACE, above, server.server().atom("_NET_WM_ICON"),
                         XCB_ATOM_CARDINAL, 32, uint32_t(icons.size()), icons.data());
+    const std::vector<xcb_rectangle_t> shape = {{0, 0, 40, 10}, {10, 10, 5, 5}};
+    xcb_shape_rectangles(x, XCB_SHAPE_SO_SET, XCB_SHAPE_SK_BOUNDING, 0, above, 0, 0,
+                         uint32_t(shape.size()), shape.data());
     xcb_set_input_focus(x, XCB_INPUT_FOCUS_PARENT, above, XCB_CURRENT_TIME);
     server.settle();
 
@@ -86,6 +93,8 @@ TEST_F(OnXServer, WindowsAreFoundFromTheTop) {
     EXPECT_EQ(windows[0].className, "Coffee");
     EXPECT_EQ(windows[0].owner, below);
     EXPECT_EQ(windows[0].area, (Rect{20, 30, 40, 50}));
+    EXPECT_THAT(windows[0].shape, ElementsAre(Rect{20, 30, 40, 10}, Rect{30, 40, 5, 5}));
+    EXPECT_THAT(windows[1].shape, testing::IsEmpty());
     EXPECT_TRUE(windows[0].visible);
     EXPECT_EQ(host::screen().foregroundWindow(), above);
     EXPECT_THAT(host::screen().icon(above).pixels, ElementsAre(0xFF112233, 0x80445566));
@@ -127,6 +136,28 @@ TEST_F(OnXServer, ChangedDisplaysAreNoticed) {
     EXPECT_EQ(end.wait_for(0s), std::future_status::ready);
 }
 
+TEST_F(OnXServer, ThePointerFindsItsPlaceOnAScreenThatHasShrunk) {
+    const auto pointer = host::makePointerSink();
+    const host::PointerInput middle{32768, 32768,
+                                    host::PointerInput::Move | host::PointerInput::Absolute, 0};
+    pointer->send(middle);
+    EXPECT_EQ(*host::screen().pointer(), std::pair(321, 241));
+
+    xcb_connection_t* const x = server.connection();
+    const xcb_window_t root = server.server().root();
+    const auto resources = server.server().reply<xcb_randr_get_screen_resources_current_reply_t>(
+        xcb_randr_get_screen_resources_current(x, root));
+    const xcb_randr_crtc_t crtc = *xcb_randr_get_screen_resources_current_crtcs(resources.get());
+    xcb_randr_set_crtc_config(x, crtc, XCB_CURRENT_TIME, resources->config_timestamp, 0, 0,
+                              XCB_NONE, XCB_RANDR_ROTATION_ROTATE_0, 0, nullptr);
+    xcb_randr_set_screen_size(x, root, 200, 100, 50, 25);
+    server.settle();
+    EXPECT_EQ(host::screen().displays().front().area, (Rect{0, 0, 200, 100}));
+    pointer->send(middle);
+    EXPECT_EQ(*host::screen().pointer(), std::pair(101, 51));
+    EXPECT_THAT(grab({0, 0, 200, 100}, 1, 1), ElementsAre(0));
+}
+
 // The library itself would wait for ever.
 TEST_F(OnXServer, AFrozenServerCountsAsGone) {
     ASSERT_EQ(host::screen().displays().size(), 1);
@@ -143,6 +174,96 @@ TEST_F(OnXServer, AFrozenServerCountsAsGone) {
                                   return host::screen().displays().size() == 1;
                               }),
               Error::None);
+}
+
+// As remote desktops have them, to save bandwidth.
+TEST(Screen, MayHaveOtherPixels) {
+    const host::TestHost machine;
+    struct Case {
+        int depth;
+        uint32_t painted, expected;
+    };
+    for (const auto& [depth, painted, expected] :
+         {Case{16, 0xF81F, 0xFF00FF}, Case{15, 0x7C10, 0xFF0083}, Case{30, 0x3FF00200, 0xFF007F}}) {
+        host::TestXServer server(101, 50, depth);
+        server.paint({0, 0, 101, 50}, painted);
+        EXPECT_EQ(host::screen().probe().first, 0) << depth;
+        EXPECT_THAT(grab({0, 0, 101, 50}, 2, 1), ElementsAre(expected, expected)) << depth;
+    }
+    const host::TestXServer palette(100, 50, 8);
+    EXPECT_EQ(host::screen().probe().first, 5);
+    uint32_t pixel;
+    const host::Pixels to{reinterpret_cast<uint8_t*>(&pixel), 1, 1, 4};
+    EXPECT_NE(host::screen().grab({0, 0, 1, 1}, to, true), Error::None);
+}
+
+// Whoever follows the displays hears that they have gone, and of new ones.
+TEST(Screen, IsWatchedFromServerToServer) {
+    const host::TestHost machine;
+    std::atomic<int> calls = 0;
+    auto waitForCall = [&, seen = 0]() mutable {
+        const auto isCalled = [&](auto) { return calls > seen || usleep(10'000) != 0; };
+        const bool isGood = host::waitUntil(host::Wait{20s}, isCalled) == Error::None;
+        seen = calls;
+        return isGood;
+    };
+    host::TestXServer server(640, 480);
+    const auto watch = host::screen().onDisplaysChanged([&] { ++calls; });
+    usleep(500'000);  // until it listens
+    server.end();
+    EXPECT_TRUE(waitForCall());
+    server.run();
+    EXPECT_TRUE(waitForCall());
+    EXPECT_EQ(host::screen().displays().size(), 1);
+}
+
+// Greets whoever comes with such bytes, and has no extensions.
+class BrokenXServer {
+public:
+    explicit BrokenXServer(std::string greeting) : m_greeting(std::move(greeting)) {
+        sockaddr_in address{};
+        address.sin_family = AF_INET;
+        address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+        socklen_t size = sizeof address;
+        bind(m_listener.get(), reinterpret_cast<sockaddr*>(&address), size);
+        listen(m_listener.get(), 5);
+        getsockname(m_listener.get(), reinterpret_cast<sockaddr*>(&address), &size);
+        const int display = ntohs(address.sin_port) - 6000;
+        setenv("DISPLAY", ("127.0.0.1:" + std::to_string(display)).c_str(), 1);
+        m_thread = std::thread([this] { serve(); });
+    }
+    ~BrokenXServer() {
+        shutdown(m_listener.get(), SHUT_RDWR);
+        m_thread.join();
+        unsetenv("DISPLAY");
+    }
+
+private:
+    void serve() const {
+        for (int client; (client = accept(m_listener.get(), nullptr, nullptr)) >= 0;) {
+            const host::Descriptor connection(client);
+            char request[1000];
+            std::string answer = m_greeting;
+            for (char number = 1; read(client, request, sizeof request) > 0; ++number) {
+                send(client, answer.data(), answer.size(), MSG_NOSIGNAL);
+                answer = std::string{1, 0, number, 0} + std::string(28, '\0');
+            }
+        }
+    }
+
+    const std::string m_greeting;
+    const host::Descriptor m_listener{socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)};
+    std::thread m_thread;
+};
+
+TEST(Screen, BelievesNoServerThatCountsWrongly) {
+    const host::TestHost machine;
+    const std::string accepted("\1\0\13\0\0\0\10\0", 8);  // and 32 more bytes
+    for (const char rest : {'\0', '\1', '\xFF'}) {
+        const BrokenXServer server(accepted + std::string(32, rest));
+        EXPECT_TRUE(host::screen().displays().empty());
+        EXPECT_EQ(host::screen().probe().first, 1);
+    }
 }
 
 TEST(Screen, WithoutAServerHasNothing) {

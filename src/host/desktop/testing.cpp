@@ -42,6 +42,10 @@ public:
     }
     Result<std::pair<int, int>> pointer() override { return m_memory.pointer; }
     std::vector<Window> windows() override { return m_memory.windows; }
+    std::optional<Window> window(uint64_t id) override {
+        const auto found = std::ranges::find(m_memory.windows, id, &Window::id);
+        return found == m_memory.windows.end() ? std::nullopt : std::optional(*found);
+    }
     uint64_t foregroundWindow() override { return m_memory.foregroundWindow; }
     Picture icon(uint64_t) override { return {}; }
     std::shared_ptr<void> onDisplaysChanged(std::function<void()> call) override {

@@ -2,11 +2,13 @@
 
 #include <poll.h>
 #include <xcb/randr.h>
+#include <xcb/shape.h>
 #include <xcb/xcbext.h>
 #include <xcb/xfixes.h>
 #include <xcb/xtest.h>
 
 #include <chrono>
+#include <mutex>
 #include <thread>
 
 #include "host/wait.h"
@@ -22,7 +24,42 @@ bool isAlive(xcb_connection_t* connection) {
     return !xcb_connection_has_error(connection) && poll(&server, 1, 0) == 0;
 }
 
+// Whether all that the greeting counts is there, and a screen is among it.
+bool isComplete(const xcb_setup_t& setup) {
+    const size_t size = 8 + size_t(setup.length) * 4;
+    if (size < sizeof setup)
+        return false;
+    size_t end = sizeof setup + (setup.vendor_len + 3U) / 4 * 4 +
+                 setup.pixmap_formats_len * sizeof(xcb_format_t);
+    const auto take = [&](size_t bytes) { return (end += bytes) <= size; };
+    // With a smaller limit the library waits for itself.
+    constexpr int leastLimit = 4096;
+    if (setup.maximum_request_length < leastLimit || setup.roots_len == 0 ||
+        !take(sizeof(xcb_screen_t)))
+        return false;
+    const xcb_screen_t& screen = *xcb_setup_roots_iterator(&setup).data;
+    auto depth = xcb_screen_allowed_depths_iterator(&screen);
+    for (int i = 0; i < screen.allowed_depths_len; ++i, xcb_depth_next(&depth)) {
+        if (!take(sizeof(xcb_depth_t)) || !take(depth.data->visuals_len * sizeof(xcb_visualtype_t)))
+            return false;
+    }
+    return true;
+}
+
 }  // namespace
+
+Server::Connection Server::connect() {
+    // The library finds its credentials in memory that all threads share.
+    static auto& mutex = *new std::mutex;
+    std::unique_lock lock(mutex);
+    Connection connection(xcb_connect(nullptr, nullptr));
+    lock.unlock();
+    if (xcb_connection_has_error(connection.get()) || !isComplete(*xcb_get_setup(connection.get())))
+        return nullptr;
+    for (auto* extension : {&xcb_randr_id, &xcb_shape_id, &xcb_test_id, &xcb_xfixes_id})
+        xcb_get_extension_data(connection.get(), extension);
+    return connection;
+}
 
 bool Server::open() {
     if (m_connection && !m_silent && isAlive(m_connection.get()))
@@ -36,10 +73,7 @@ bool Server::open() {
         std::promise<Connection> opened;
         m_opening = opened.get_future();
         std::thread([opened = std::move(opened)]() mutable {
-            Connection connection(xcb_connect(nullptr, nullptr));
-            for (auto* extension : {&xcb_randr_id, &xcb_test_id, &xcb_xfixes_id})
-                xcb_get_extension_data(connection.get(), extension);
-            opened.set_value(std::move(connection));
+            opened.set_value(connect());
         }).detach();
     }
     if (m_opening.wait_for(isNew ? 2s : 0s) != std::future_status::ready)
@@ -47,7 +81,7 @@ bool Server::open() {
     m_connection = m_opening.get();
     m_silent = false;
     m_atoms.clear();
-    return !xcb_connection_has_error(m_connection.get());
+    return m_connection && !xcb_connection_has_error(m_connection.get());
 }
 
 const xcb_screen_t& Server::screen() const {

@@ -23,6 +23,13 @@ struct Disconnect {
     void operator()(xcb_connection_t* connection) const { xcb_disconnect(connection); }
 };
 
+// Whether so many bytes follow the fixed part of a reply. A broken server may count wrongly, and
+// the library believes it.
+template <class Reply>
+bool holds(const Reply& reply, size_t bytes) {
+    return sizeof(Reply) + bytes <= 32 + size_t(reply.length) * 4;
+}
+
 // A connection that is opened when it is needed, and again when the server has gone. One thread at
 // a time may use it. A server that doesn't answer counts as gone after some seconds.
 class Server {
@@ -49,6 +56,7 @@ public:
 private:
     using Connection = std::unique_ptr<xcb_connection_t, Disconnect>;
 
+    static Connection connect();  // null when it fails
     void* waitForReply(unsigned request, ErrorCode* error);
 
     Connection m_connection;

@@ -5,6 +5,7 @@
 #include <mutex>
 
 #include "host/desktop/input.h"
+#include "host/desktop/screen.h"
 #include "host/desktop/x11.h"
 
 namespace host {
@@ -42,13 +43,15 @@ ErrorCode XPointer::send(const PointerInput& input) {
 
     if (input.flags & PointerInput::Move) {
         const bool isAbsolute = input.flags & PointerInput::Absolute;
+        const Rect desktop = isAbsolute ? desktopArea() : Rect();
         // Rounded up, as the way here has rounded down.
-        const auto pixel = [&](int position, int size) {
-            return isAbsolute ? int((int64_t(position) * size + 65534) / 65535) : position;
+        const auto pixel = [&](int position, int origin, int size) {
+            if (!isAbsolute)
+                return position;
+            return origin + std::min(int((int64_t(position) * size + 65534) / 65535), size - 1);
         };
-        const xcb_screen_t& screen = m_server.screen();
-        fake(XCB_MOTION_NOTIFY, !isAbsolute, pixel(input.x, screen.width_in_pixels),
-             pixel(input.y, screen.height_in_pixels));
+        fake(XCB_MOTION_NOTIFY, !isAbsolute, pixel(input.x, desktop.x, desktop.width),
+             pixel(input.y, desktop.y, desktop.height));
     }
     const uint8_t extra = input.data == 2 ? 9 : 8;
     struct Button {

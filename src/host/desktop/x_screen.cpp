@@ -3,6 +3,7 @@
 #include <poll.h>
 #include <sys/eventfd.h>
 #include <xcb/randr.h>
+#include <xcb/shape.h>
 #include <xcb/xfixes.h>
 
 #include <utf8.h>
@@ -16,12 +17,14 @@
 #include "host/descriptor.h"
 #include "host/desktop/row_scaler.h"
 #include "host/desktop/x11.h"
+#include "host/desktop/x_pixels.h"
 #include "text/strings.h"
 
 namespace host {
 
 namespace {
 
+using namespace std::chrono_literals;
 using x11::Owned;
 
 // Calls back from a connection of its own, as events come to the one that asked for them.
@@ -37,28 +40,45 @@ public:
     DisplayWatch& operator=(const DisplayWatch&) = delete;
 
 private:
+    // With a server come and go its displays.
     void watch() const {
         x11::Server server;
-        if (!server.open())
-            return;
+        for (bool isFirst = true; !isOver(isFirst ? 0ms : 2000ms); isFirst = false) {
+            if (!server.open())
+                continue;
+            if (!isFirst)
+                m_call();
+            watch(server);
+            if (!isOver(0ms))
+                m_call();
+        }
+    }
+
+    // Until the server has gone, or this watch has ended.
+    void watch(const x11::Server& server) const {
         xcb_connection_t* const connection = server.connection();
         const auto* randr = server.extension(xcb_randr_id);
-        if (!randr)
-            return;
-        xcb_randr_select_input(connection, server.root(), XCB_RANDR_NOTIFY_MASK_SCREEN_CHANGE);
-        xcb_flush(connection);
+        if (randr) {
+            xcb_randr_select_input(connection, server.root(), XCB_RANDR_NOTIFY_MASK_SCREEN_CHANGE);
+            xcb_flush(connection);
+        }
         std::array<pollfd, 2> sources = {pollfd{m_end.get(), POLLIN, 0},
                                          {xcb_get_file_descriptor(connection), POLLIN, 0}};
         while (!sources[0].revents && !xcb_connection_has_error(connection)) {
             bool isChanged = false;
             while (const Owned<xcb_generic_event_t> event{xcb_poll_for_event(connection)}) {
                 const int type = event->response_type & 0x7F;
-                isChanged |= type == randr->first_event + XCB_RANDR_SCREEN_CHANGE_NOTIFY;
+                isChanged |= randr && type == randr->first_event + XCB_RANDR_SCREEN_CHANGE_NOTIFY;
             }
             if (isChanged)
                 m_call();
             poll(sources.data(), sources.size(), -1);
         }
+    }
+
+    bool isOver(std::chrono::milliseconds wait) const {
+        pollfd end{m_end.get(), POLLIN, 0};
+        return poll(&end, 1, int(wait.count())) > 0;
     }
 
     const std::function<void()> m_call;
@@ -74,6 +94,7 @@ public:
     Result<Cursor> cursor(int frame) override;
     Result<std::pair<int, int>> pointer() override;
     std::vector<Window> windows() override;
+    std::optional<Window> window(uint64_t id) override;
     uint64_t foregroundWindow() override;
     Picture icon(uint64_t window) override;
     std::shared_ptr<void> onDisplaysChanged(std::function<void()> call) override {
@@ -86,66 +107,63 @@ private:
     std::vector<Item> property(xcb_window_t window, const char* name, uint32_t limit = 1 << 16);
     uint32_t number(xcb_window_t window, const char* name, uint32_t fallback);
     std::string text(xcb_window_t window, const char* name);
+    std::vector<Display> monitors(int width, int height);
     int dpi();
     // The topmost first, as the window manager has them.
     std::vector<xcb_window_t> topLevelWindows();
     std::optional<Window> describe(xcb_window_t window);
+    // Empty for a plain rectangle. The place is that of the window itself, without its frame.
+    std::vector<Rect> shape(xcb_window_t window, int x, int y);
 
     std::mutex m_mutex;
     x11::Server m_server;
 };
 
-// Bytes B, G, R, X are what all modern servers have.
-bool hasOurPixels(const xcb_setup_t& setup, const xcb_screen_t& screen) {
-    for (auto format = xcb_setup_pixmap_formats_iterator(&setup); format.rem;
-         xcb_format_next(&format)) {
-        if (format.data->depth == screen.root_depth && format.data->bits_per_pixel != 32)
-            return false;
-    }
-    return setup.image_byte_order == XCB_IMAGE_ORDER_LSB_FIRST;
-}
-
-bool hasOurColours(const xcb_screen_t& screen) {
-    for (auto depth = xcb_screen_allowed_depths_iterator(&screen); depth.rem;
-         xcb_depth_next(&depth)) {
-        for (auto visual = xcb_depth_visuals_iterator(depth.data); visual.rem;
-             xcb_visualtype_next(&visual)) {
-            if (visual.data->visual_id == screen.root_visual)
-                return visual.data->_class == XCB_VISUAL_CLASS_TRUE_COLOR &&
-                       visual.data->red_mask == 0xFF0000 && visual.data->green_mask == 0xFF00 &&
-                       visual.data->blue_mask == 0xFF;
-        }
-    }
-    return false;
-}
-
 std::vector<Display> XScreen::displays() {
     const std::lock_guard lock(m_mutex);
     if (!m_server.open())
         return {};
-    std::vector<Display> displays;
-    const int allDpi = dpi();
-    const auto add = [&](const Rect& area, int monitors, bool primary) {
-        std::string name = R"(\\.\DISPLAY)" + std::to_string(displays.size() + 1);
-        displays.push_back({std::move(name), area, allDpi, monitors, primary});
-    };
-    if (m_server.extension(xcb_randr_id)) {
-        const auto monitors = m_server.reply<xcb_randr_get_monitors_reply_t>(
-            xcb_randr_get_monitors(m_server.connection(), m_server.root(), true));
-        auto monitor = monitors ? xcb_randr_get_monitors_monitors_iterator(monitors.get())
-                                : xcb_randr_monitor_info_iterator_t();
-        for (; monitor.rem; xcb_randr_monitor_info_next(&monitor)) {
-            const auto& info = *monitor.data;
-            add({info.x, info.y, info.width, info.height}, info.nOutput, info.primary);
-        }
-    }
-    if (displays.empty()) {
-        const xcb_screen_t& root = m_server.screen();
-        add({0, 0, root.width_in_pixels, root.height_in_pixels}, 1, true);
-    }
+    // As it is now: the server's greeting only tells what it was then.
+    const auto root = m_server.reply<xcb_get_geometry_reply_t>(
+        xcb_get_geometry(m_server.connection(), m_server.root()));
+    if (!root)
+        return {};
+    std::vector<Display> displays = monitors(root->width, root->height);
+    if (displays.empty())
+        displays.push_back({.area = {0, 0, root->width, root->height}, .primary = true});
     if (std::ranges::none_of(displays, &Display::primary))
         displays.front().primary = true;
+    const int allDpi = dpi();
+    for (size_t i = 0; i < displays.size(); ++i) {
+        displays[i].name = R"(\\.\DISPLAY)" + std::to_string(i + 1);
+        displays[i].dpi = allDpi;
+    }
     return displays;
+}
+
+// They may reach beyond the picture, of which this is the size.
+std::vector<Display> XScreen::monitors(int width, int height) {
+    if (!m_server.extension(xcb_randr_id))
+        return {};
+    const auto reply = m_server.reply<xcb_randr_get_monitors_reply_t>(
+        xcb_randr_get_monitors(m_server.connection(), m_server.root(), true));
+    if (!reply)
+        return {};
+    std::vector<Display> monitors;
+    size_t size = 0;
+    for (auto monitor = xcb_randr_get_monitors_monitors_iterator(reply.get()); monitor.rem;
+         xcb_randr_monitor_info_next(&monitor)) {
+        const auto& info = *monitor.data;
+        if (!x11::holds(*reply, size += sizeof info) ||
+            !x11::holds(*reply, size += info.nOutput * sizeof(xcb_randr_output_t)))
+            break;
+        const Rect area{info.x, info.y, std::min<int>(info.width, width - info.x),
+                        std::min<int>(info.height, height - info.y)};
+        if (area.width > 0 && area.height > 0)
+            monitors.push_back(
+                {.area = area, .monitors = info.nOutput, .primary = bool(info.primary)});
+    }
+    return monitors;
 }
 
 int XScreen::dpi() {
@@ -161,9 +179,10 @@ std::pair<int, ErrorCode> XScreen::probe() {
     const std::lock_guard lock(m_mutex);
     if (!m_server.open())
         return {1, Error::BadHandle};
-    if (!hasOurPixels(*xcb_get_setup(m_server.connection()), m_server.screen()))
+    const x11::PixelLayout layout(m_server);
+    if (!layout.hasWholeBytes())
         return {5, Error::Failed};
-    return {hasOurColours(m_server.screen()) ? 0 : 6, Error::None};
+    return {layout.hasColours() ? 0 : 6, Error::None};
 }
 
 ErrorCode XScreen::grab(const Rect& from, const Pixels& to, bool smooth) {
@@ -175,9 +194,15 @@ ErrorCode XScreen::grab(const Rect& from, const Pixels& to, bool smooth) {
     if (!m_server.open())
         return Error::BadHandle;
 
+    const x11::PixelLayout layout(m_server);
+    if (!layout.hasWholeBytes() || !layout.hasColours())
+        return Error::Failed;
+
     // In bands, so that a small picture never costs the memory of a large one.
     constexpr int bandBytes = 1 << 20;
     const int bandHeight = std::max(bandBytes / (from.width * 4), 1);
+    const size_t stride = layout.stride(from.width);
+    x11::RowConverter converted(layout, from.width);
     RowScaler scaler(from.width, from.height, to, smooth);
     for (int y = 0; y < from.height; y += bandHeight) {
         const int height = std::min(bandHeight, from.height - y);
@@ -189,11 +214,10 @@ ErrorCode XScreen::grab(const Rect& from, const Pixels& to, bool smooth) {
             &error);
         if (!band)
             return error;
-        const size_t rowBytes = size_t(from.width) * 4;
-        if (size_t(xcb_get_image_data_length(band.get())) < rowBytes * size_t(height))
+        if (size_t(xcb_get_image_data_length(band.get())) < stride * size_t(height))
             return Error::BadData;
         for (int row = 0; row < height; ++row)
-            scaler.add(xcb_get_image_data(band.get()) + size_t(row) * rowBytes);
+            scaler.add(converted(xcb_get_image_data(band.get()) + size_t(row) * stride));
     }
     return Error::None;
 }
@@ -213,6 +237,8 @@ Result<Cursor> XScreen::cursor(int) {
         xcb_xfixes_get_cursor_image(connection), &error);
     if (!image)
         return Failure{error};
+    if (!x11::holds(*image, size_t(image->width) * image->height * 4))
+        return Failure{Error::BadData};
 
     Cursor cursor;
     cursor.id = image->cursor_serial;
@@ -248,7 +274,8 @@ template <class Item>
 std::vector<Item> XScreen::property(xcb_window_t window, const char* name, uint32_t limit) {
     const auto reply = m_server.reply<xcb_get_property_reply_t>(xcb_get_property(
         m_server.connection(), false, window, m_server.atom(name), XCB_ATOM_ANY, 0, limit / 4));
-    if (!reply || reply->format != sizeof(Item) * 8)
+    if (!reply || reply->format != sizeof(Item) * 8 ||
+        !x11::holds(*reply, reply->value_len * sizeof(Item)))
         return {};
     const auto* const items = static_cast<const Item*>(xcb_get_property_value(reply.get()));
     return {items, items + reply->value_len};
@@ -271,13 +298,31 @@ std::vector<xcb_window_t> XScreen::topLevelWindows() {
     if (windows.empty()) {
         const auto tree = m_server.reply<xcb_query_tree_reply_t>(
             xcb_query_tree(m_server.connection(), m_server.root()));
-        if (tree) {
+        if (tree && x11::holds(*tree, tree->children_len * sizeof(xcb_window_t))) {
             const xcb_window_t* const children = xcb_query_tree_children(tree.get());
             windows.assign(children, children + tree->children_len);
         }
     }
     std::ranges::reverse(windows);
     return windows;
+}
+
+std::vector<Rect> XScreen::shape(xcb_window_t window, int x, int y) {
+    if (!m_server.extension(xcb_shape_id))
+        return {};
+    const auto extents = m_server.reply<xcb_shape_query_extents_reply_t>(
+        xcb_shape_query_extents(m_server.connection(), window));
+    if (!extents || !extents->bounding_shaped)
+        return {};
+    const auto shape = m_server.reply<xcb_shape_get_rectangles_reply_t>(
+        xcb_shape_get_rectangles(m_server.connection(), window, XCB_SHAPE_SK_BOUNDING));
+    if (!shape || !x11::holds(*shape, shape->rectangles_len * sizeof(xcb_rectangle_t)))
+        return {};
+    std::vector<Rect> parts;
+    auto part = xcb_shape_get_rectangles_rectangles_iterator(shape.get());
+    for (; part.rem; xcb_rectangle_next(&part))
+        parts.push_back({x + part.data->x, y + part.data->y, part.data->width, part.data->height});
+    return parts;
 }
 
 std::optional<Window> XScreen::describe(xcb_window_t id) {
@@ -301,6 +346,7 @@ std::optional<Window> XScreen::describe(xcb_window_t id) {
         window.area.width += int(frame[0] + frame[1]);
         window.area.height += int(frame[2] + frame[3]);
     }
+    window.shape = shape(id, origin->dst_x, origin->dst_y);
     window.title = text(id, "_NET_WM_NAME");
     if (window.title.empty())
         window.title = text(id, "WM_NAME");
@@ -340,6 +386,11 @@ std::vector<Window> XScreen::windows() {
             windows.push_back(std::move(*window));
     }
     return windows;
+}
+
+std::optional<Window> XScreen::window(uint64_t id) {
+    const std::lock_guard lock(m_mutex);
+    return m_server.open() ? describe(xcb_window_t(id)) : std::nullopt;
 }
 
 uint64_t XScreen::foregroundWindow() {

@@ -1,0 +1,333 @@
+#include <xcb/xtest.h>
+
+#include <algorithm>
+#include <array>
+#include <functional>
+#include <map>
+#include <mutex>
+#include <optional>
+#include <vector>
+
+#include "host/desktop/input.h"
+#include "host/desktop/x11.h"
+
+namespace host {
+
+namespace {
+
+constexpr xcb_keysym_t noSymbol = 0, unicodeSymbol = 0x1000000;
+
+// Virtual keys without a character, in rows that go up together. The keypad has some of them
+// twice: those beside it are the extended ones, which come first here.
+struct KeyRow {
+    int first, last;
+    xcb_keysym_t symbol;
+    bool extended = false;
+};
+constexpr std::array keyTable =
+    std::to_array<KeyRow>({
+        {13, 13, 0xFF8D, true},  // the keypad's Enter
+        {33, 35, 0xFF55, true},  // page up, page down, end
+        {36, 40, 0xFF50, true},  // home, arrows
+        {45, 45, 0xFF63, true},  // insert
+        {46, 46, 0xFFFF, true},  // delete
+        {8, 9, 0xFF08},          // backspace, tab
+        {12, 12, 0xFF9D},       {13, 13, 0xFF0D},
+        {16, 16, 0xFFE1},  // shift, control, alt: the left ones
+        {17, 17, 0xFFE3},       {18, 18, 0xFFE9},
+        {19, 19, 0xFF13},  // pause
+        {20, 20, 0xFFE5},  // caps lock
+        {27, 27, 0xFF1B},       {33, 35, 0xFF9A},
+        {36, 40, 0xFF95},       {44, 44, 0xFF61},  // print screen
+        {45, 46, 0xFF9E},       {91, 92, 0xFFEB},  // Windows
+        {93, 93, 0xFF67},                          // menu
+        {96, 105, 0xFFB0},                         // the keypad's digits, whatever Num Lock says
+        {106, 111, 0xFFAA},                        // and its signs
+        {112, 135, 0xFFBE},                        // F1 to F24
+        {144, 144, 0xFF7F},                        // num lock
+        {145, 145, 0xFF14},                        // scroll lock
+        {160, 163, 0xFFE1},     {164, 165, 0xFFE9},
+    });
+
+xcb_keysym_t symbolOf(int key, bool extended) {
+    for (const KeyRow& row : keyTable) {
+        if (key >= row.first && key <= row.last && (extended || !row.extended))
+            return row.symbol + xcb_keysym_t(key - row.first);
+    }
+    return noSymbol;
+}
+
+// 0 for keys without one, and for symbols from before Unicode.
+char16_t characterOf(xcb_keysym_t symbol) {
+    const bool isLatin = (symbol >= ' ' && symbol < 0x7F) || (symbol >= 0xA0 && symbol <= 0xFF);
+    const bool isUnicode = symbol >= unicodeSymbol && symbol <= (unicodeSymbol | 0xFFFF);
+    return isLatin || isUnicode ? char16_t(symbol) : 0;
+}
+
+// What the keys mean at the moment.
+class KeyMap {
+public:
+    explicit KeyMap(x11::Server& server);
+
+    // Of the key that has the symbol without Shift; 0: none.
+    uint8_t codeOf(xcb_keysym_t symbol) const;
+    uint8_t codeOfCharacterKey(int key) const { return m_characterKeys[size_t(key & 0xFF)]; }
+    char16_t character(int key, bool isShifted) const;
+    std::vector<uint8_t> unusedCodes() const;
+
+private:
+    xcb_keysym_t symbol(size_t code, bool isShifted) const;
+    size_t count() const { return m_perCode ? m_symbols.size() / m_perCode : 0; }
+    void nameCharacterKeys();
+
+    uint8_t m_first = 0;
+    size_t m_perCode = 0;
+    size_t m_group = 0;
+    std::vector<xcb_keysym_t> m_symbols;
+    std::array<uint8_t, 256> m_characterKeys = {};  // codes by virtual key
+};
+
+KeyMap::KeyMap(x11::Server& server) {
+    const xcb_setup_t& setup = *xcb_get_setup(server.connection());
+    m_first = setup.min_keycode;
+    const auto map = server.reply<xcb_get_keyboard_mapping_reply_t>(xcb_get_keyboard_mapping(
+        server.connection(), m_first, uint8_t(setup.max_keycode - setup.min_keycode + 1)));
+    const auto state = server.reply<xcb_query_pointer_reply_t>(
+        xcb_query_pointer(server.connection(), server.root()));
+    if (!map || !state)
+        return;
+    const xcb_keysym_t* const symbols = xcb_get_keyboard_mapping_keysyms(map.get());
+    m_symbols.assign(symbols, symbols + xcb_get_keyboard_mapping_keysyms_length(map.get()));
+    m_perCode = map->keysyms_per_keycode;
+    m_group = state->mask >> 13 & 3;
+    nameCharacterKeys();
+}
+
+// Letters and digits have the virtual keys that programs know from elsewhere. The others get any.
+void KeyMap::nameCharacterKeys() {
+    size_t next = 166;
+    for (size_t i = 0; i < count(); ++i) {
+        const char16_t plain = characterOf(symbol(i, false));
+        const bool isLetter = plain >= 'a' && plain <= 'z';
+        const bool isNamed = isLetter || (plain >= '0' && plain <= '9') || plain == ' ';
+        const size_t key = isLetter ? plain - 32U : isNamed ? plain : next;
+        if (plain == 0 || key >= m_characterKeys.size() || m_characterKeys[key])
+            continue;
+        m_characterKeys[key] = uint8_t(m_first + i);
+        next += !isNamed;
+    }
+}
+
+// Each group, which is what users switch between, has two columns. Keys that are the same in all
+// of them may only have the first.
+xcb_keysym_t KeyMap::symbol(size_t code, bool isShifted) const {
+    const auto at = [&](size_t column) {
+        return column < m_perCode ? m_symbols[code * m_perCode + column] : noSymbol;
+    };
+    const size_t column = m_group < 2 && at(2 * m_group) ? 2 * m_group : 0;
+    const xcb_keysym_t shifted = isShifted ? at(column + 1) : noSymbol;
+    return shifted ? shifted : at(column);
+}
+
+uint8_t KeyMap::codeOf(xcb_keysym_t wanted) const {
+    for (size_t i = 0; i < count(); ++i) {
+        if (symbol(i, false) == wanted)
+            return uint8_t(m_first + i);
+    }
+    return 0;
+}
+
+char16_t KeyMap::character(int key, bool isShifted) const {
+    const uint8_t code = codeOfCharacterKey(key);
+    return code ? characterOf(symbol(size_t(code - m_first), isShifted)) : 0;
+}
+
+std::vector<uint8_t> KeyMap::unusedCodes() const {
+    std::vector<uint8_t> unused;
+    for (size_t i = 0; i < count(); ++i) {
+        const auto symbols = m_symbols.begin() + ptrdiff_t(i * m_perCode);
+        if (std::all_of(symbols, symbols + ptrdiff_t(m_perCode), std::logical_not()))
+            unused.push_back(uint8_t(m_first + i));
+    }
+    return unused;
+}
+
+class XKeyboard : public Keyboard {
+public:
+    ~XKeyboard() override;
+
+    void send(const KeyInput& input) override;
+    bool isDown(int key) override;
+    bool isToggled(int key) override;
+    uint16_t layout() override { return 0; }
+    bool isTypingHangul() override { return false; }
+    int keyOf(char16_t character, uint16_t layout) override;
+    char16_t characterOf(int key, int modifiers, uint16_t layout) override;
+    uint8_t scanCodeOf(int key, uint16_t layout) override;
+
+private:
+    uint8_t codeOf(const KeyInput& input);
+    uint8_t codeOf(int key, bool extended);
+    uint8_t lend(xcb_keysym_t symbol);
+    void assign(uint8_t code, xcb_keysym_t symbol);
+
+    std::mutex m_mutex;
+    x11::Server m_server;
+    char16_t m_highSurrogate = 0;
+    // A key goes up where it went down, whatever the user has changed meanwhile.
+    std::map<std::pair<uint8_t, char16_t>, uint8_t> m_pressed;
+
+    // Keys that no keyboard has, for symbols that no key has.
+    struct Lent {
+        uint8_t code;
+        xcb_keysym_t symbol;
+    };
+    std::vector<Lent> m_lent;
+    size_t m_nextLent = 0;
+};
+
+XKeyboard::~XKeyboard() {
+    if (m_lent.empty() || !m_server.open())
+        return;
+    for (const Lent& lent : m_lent)
+        assign(lent.code, noSymbol);
+    xcb_flush(m_server.connection());
+}
+
+void XKeyboard::assign(uint8_t code, xcb_keysym_t symbol) {
+    // With and without Shift, in both groups.
+    const std::array symbols{symbol, symbol, symbol, symbol};
+    xcb_change_keyboard_mapping(m_server.connection(), 1, code, symbols.size(), symbols.data());
+}
+
+// One after the other, as programs may look up late what a key meant.
+uint8_t XKeyboard::lend(xcb_keysym_t symbol) {
+    const KeyMap map(m_server);
+    // Whoever chooses another layout takes ours away.
+    const auto found = std::ranges::find(m_lent, symbol, &Lent::symbol);
+    if (found != m_lent.end() && map.codeOf(symbol) == found->code)
+        return found->code;
+    if (m_lent.empty()) {
+        constexpr size_t most = 16;
+        for (const uint8_t code : map.unusedCodes()) {
+            if (m_lent.size() < most)
+                m_lent.push_back({code, noSymbol});
+        }
+    }
+    if (m_lent.empty())
+        return 0;
+    Lent& next = m_lent[m_nextLent++ % m_lent.size()];
+    next.symbol = symbol;
+    assign(next.code, symbol);
+    return next.code;
+}
+
+uint8_t XKeyboard::codeOf(int key, bool extended) {
+    const KeyMap map(m_server);
+    const xcb_keysym_t symbol = symbolOf(key, extended);
+    if (!symbol)
+        return map.codeOfCharacterKey(key);
+    constexpr int rightAlt = 165;
+    constexpr xcb_keysym_t altGr = 0xFE03;
+    const uint8_t code = map.codeOf(symbol);
+    return code || key != rightAlt ? code : map.codeOf(altGr);
+}
+
+uint8_t XKeyboard::codeOf(const KeyInput& input) {
+    if (!input.character) {
+        const uint8_t code = codeOf(input.key, input.extended);
+        const xcb_keysym_t symbol = symbolOf(input.key, input.extended);
+        return code || !symbol ? code : lend(symbol);
+    }
+    // Of two halves the second types the character.
+    if ((input.character & 0xFC00) == 0xD800) {
+        m_highSurrogate = input.character;
+        return 0;
+    }
+    const bool isSecondHalf = (input.character & 0xFC00) == 0xDC00;
+    const uint32_t character =
+        isSecondHalf ? 0x10000 + ((m_highSurrogate & 0x3FFU) << 10 | (input.character & 0x3FFU))
+                     : input.character;
+    return lend(character <= 0xFF ? character : unicodeSymbol | character);
+}
+
+void XKeyboard::send(const KeyInput& input) {
+    const std::lock_guard lock(m_mutex);
+    if (!m_server.open() || !m_server.extension(xcb_test_id))
+        return;
+    const auto pressed = m_pressed.find({input.key, input.character});
+    const uint8_t code =
+        !input.down && pressed != m_pressed.end() ? pressed->second : codeOf(input);
+    if (!code)
+        return;
+    if (input.down)
+        m_pressed[{input.key, input.character}] = code;
+    else
+        m_pressed.erase({input.key, input.character});
+    xcb_test_fake_input(m_server.connection(), input.down ? XCB_KEY_PRESS : XCB_KEY_RELEASE, code,
+                        XCB_CURRENT_TIME, XCB_NONE, 0, 0, 0);
+    // An answer to anything means that the server has seen it.
+    m_server.reply<xcb_get_input_focus_reply_t>(xcb_get_input_focus(m_server.connection()));
+}
+
+bool XKeyboard::isDown(int key) {
+    constexpr int shift = 16, alt = 18, leftShift = 160;
+    if (key >= shift && key <= alt) {
+        const int left = leftShift + 2 * (key - shift);
+        return isDown(left) || isDown(left + 1);
+    }
+    const std::lock_guard lock(m_mutex);
+    if (!m_server.open())
+        return false;
+    const uint8_t code = codeOf(key, true);
+    const auto keys =
+        m_server.reply<xcb_query_keymap_reply_t>(xcb_query_keymap(m_server.connection()));
+    return keys && code && keys->keys[code / 8] >> code % 8 & 1;
+}
+
+bool XKeyboard::isToggled(int key) {
+    constexpr int capsLock = 20, numLock = 144;
+    const std::lock_guard lock(m_mutex);
+    if (!m_server.open())
+        return false;
+    const auto state = m_server.reply<xcb_query_pointer_reply_t>(
+        xcb_query_pointer(m_server.connection(), m_server.root()));
+    return state && ((key == capsLock && state->mask & XCB_MOD_MASK_LOCK) ||
+                     (key == numLock && state->mask & XCB_MOD_MASK_2));
+}
+
+int XKeyboard::keyOf(char16_t character, uint16_t) {
+    const std::lock_guard lock(m_mutex);
+    if (!character || !m_server.open())
+        return -1;
+    const KeyMap map(m_server);
+    for (const bool isShifted : {false, true}) {
+        for (int key = 0; key < 256; ++key) {
+            if (map.character(key, isShifted) == character)
+                return key | (isShifted ? Shift << 8 : 0);
+        }
+    }
+    return -1;
+}
+
+char16_t XKeyboard::characterOf(int key, int modifiers, uint16_t) {
+    const std::lock_guard lock(m_mutex);
+    if (modifiers & (Control | Alt) || !m_server.open())
+        return 0;
+    const KeyMap map(m_server);
+    const bool isLetter = key >= 'A' && key <= 'Z';
+    return map.character(key, bool(modifiers & Shift) != (isLetter && modifiers & CapsLock));
+}
+
+uint8_t XKeyboard::scanCodeOf(int key, uint16_t) {
+    const std::lock_guard lock(m_mutex);
+    return m_server.open() ? codeOf(key, false) : 0;
+}
+
+}  // namespace
+
+std::unique_ptr<Keyboard> makeKeyboard() {
+    return std::make_unique<XKeyboard>();
+}
+
+}  // namespace host
