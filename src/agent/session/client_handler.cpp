@@ -141,7 +141,7 @@ void ThinHarlenClientHandler::listenToAll() {
 }
 
 void ThinHarlenClientHandler::onAuthenticateSuccess(const std::string& key,
-                                                    const std::string& updateToken) {
+                                                    const std::string& updateToken) try {
     const std::string oldKey = m_settings.authKey();
     LOG(HARLEN_CLIENT, INFO) << "Authentication successful using key [" << masked(oldKey) << "]";
     if (!key.empty() && key != oldKey) {
@@ -166,15 +166,18 @@ void ThinHarlenClientHandler::onAuthenticateSuccess(const std::string& key,
         m_settings.setExternalUninstallState(Told);
     }
     m_events.eventConnectionState.emit(HarlenClientState::Connected);
+} catch (const std::exception& error) {
+    // The appliance would count on an agent that doesn't know it is connected.
+    LOG(HARLEN_CLIENT, ERROR) << "failed to complete the login -- " << error.what();
+    closeConnection();
 }
 
 void ThinHarlenClientHandler::onAuthenticateFailure(const std::string& reason) {
+    closeConnection();  // first, since the settings may be out of reach
     LOG(HARLEN_CLIENT, WARNING) << "Failed to authenticate using key ["
                                 << masked(m_settings.authKey()) << "] with reason " << reason;
     if (m_settings.unharlOnAuthFailure())
         onUnharl(reason);
-    else
-        closeConnection();
 }
 
 void ThinHarlenClientHandler::onUnharl(const std::string& reason) {
