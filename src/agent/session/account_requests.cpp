@@ -102,7 +102,9 @@ void AccountRequests::discover(const std::string& jobId) {
         answerDiscovery(jobId, 0, "Cannot obtain local accounts from Domain Controller");
         return;
     }
+    constexpr auto unavailable = "Failed to get local user information.";
     uint32_t count = 0;
+    bool haveFailed = false;
     const auto report = [&](MachineLocalUserInfo&& user) {
         ++count;
         const clocks::Seconds passwordSet =
@@ -117,14 +119,19 @@ void AccountRequests::discover(const std::string& jobId) {
         });
         return true;
     };
+    const auto onError = [&](const std::system_error& error) {
+        haveFailed = true;
+        return logError(error);
+    };
     try {
         const AThread& thread = AThread::current();
-        if (MachineLocalUser(".").forEach(report, logError,
+        // Without the rights to read any account there seem to be none.
+        if (MachineLocalUser(".").forEach(report, onError,
                                           [&] { return thread.isStopRequested(); }))
-            answerDiscovery(jobId, count, "");
+            answerDiscovery(jobId, count, count == 0 && haveFailed ? unavailable : "");
     } catch (const std::exception& error) {
         LOG(NETSCAN, ERROR) << "netscan::Endpoint::getInfo: Exception - Error(.): " << error.what();
-        answerDiscovery(jobId, 0, "Failed to get local user information.");
+        answerDiscovery(jobId, 0, unavailable);
     }
 }
 
