@@ -15,8 +15,6 @@
 namespace host {
 namespace {
 
-constexpr std::chrono::seconds patience(15);  // for the locks of other programs
-
 // A line of `passwd`, `shadow` or `group`, which a missing colon makes useless.
 using Fields = std::vector<std::string>;
 
@@ -84,20 +82,22 @@ std::string logonsPath() {
     return machineRoot() + "accounts.json";
 }
 
-nlohmann::json logons() {
+Result<nlohmann::json> logons() {
     const auto text = readFile(logonsPath());
-    if (!text)
+    if (text.code() == Error::NotFound)
         return nlohmann::json::object();
+    if (!text)
+        return Failure{text.code()};
     auto parsed = nlohmann::json::parse(*text, nullptr, false);
-    if (!parsed.is_object())
-        throwDamaged(logonsPath(), "not a JSON object");
+    if (!parsed.is_object() || !std::ranges::all_of(parsed, &nlohmann::json::is_object))
+        throwDamaged(logonsPath(), "not a JSON object of objects");
     return parsed;
 }
 
 // Replaces an account's password and its date; all other bytes of the file stay.
-ErrorCode changeShadow(std::string_view name, const std::string& hash) {
+ErrorCode changeShadow(std::string_view name, const std::string& hash, const Wait& wait) {
     // The system's own programs take the same lock.
-    const auto lock = FileLock::take(systemPath("/etc/.pwd.lock"), {patience});
+    const auto lock = FileLock::take(systemPath("/etc/.pwd.lock"), wait);
     if (!lock)
         return lock.code();
     const std::string path = systemPath("/etc/shadow");
@@ -165,8 +165,10 @@ Result<Account> account(std::string_view server, std::string_view name) {
             account.passwordAge =
                 uint32_t(std::max<int64_t>(0, secondsSince1970() - *changed * day));
     }
-    const nlohmann::json known = logons();
-    if (const auto logon = known.find(name); logon != known.end()) {
+    const auto known = logons();
+    if (!known)
+        return Failure{known.code()};
+    if (const auto logon = known->find(name); logon != known->end()) {
         account.lastLogon = logon->value("lastLogon", 0U);
         if (logon->value("locked", false))
             account.flags |= LockedOut;
@@ -193,18 +195,21 @@ Result<std::vector<std::string>> groupsOf(std::string_view server, std::string_v
     return names;
 }
 
-ErrorCode setAccountPassword(std::string_view name, std::u16string_view password) {
+ErrorCode setAccountPassword(std::string_view name, std::u16string_view password,
+                             const Wait& wait) {
     const auto hash = passwordHash(password);
-    return hash ? changeShadow(name, *hash) : hash.code();
+    return hash ? changeShadow(name, *hash, wait) : hash.code();
 }
 
-ErrorCode setAccountLocked(std::string_view name, bool locked) {
-    const auto lock = FileLock::take(logonsPath() + ".lock", {patience});
+ErrorCode setAccountLocked(std::string_view name, bool locked, const Wait& wait) {
+    const auto lock = FileLock::take(logonsPath() + ".lock", wait);
     if (!lock)
         return lock.code();
-    nlohmann::json known = logons();
-    known[std::string(name)]["locked"] = locked;
-    return replaceFile(logonsPath(), known.dump(), AccessRule::ownerOnly());
+    auto known = logons();
+    if (!known)
+        return known.code();
+    (*known)[std::string(name)]["locked"] = locked;
+    return replaceFile(logonsPath(), known->dump(), AccessRule::ownerOnly());
 }
 
 }  // namespace host
