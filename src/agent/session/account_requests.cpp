@@ -96,6 +96,13 @@ void AccountRequests::perform(Task request) {
         m_thread.start("accounts", [this] { m_requests.exec(); });
 }
 
+void AccountRequests::afterwards(Task call) {
+    if (m_thread.isRunning())
+        m_requests.enqueue([this, call = std::move(call)]() mutable { answer(std::move(call)); });
+    else
+        answer(std::move(call));
+}
+
 void AccountRequests::discover(const std::string& jobId) {
     TRACE(HARLEN_CLIENT, DBG1, "harlen::ThinHarlenClientHandler::onHarlenDiscovery");
     if (CEnvironment::IsDomainController()) {

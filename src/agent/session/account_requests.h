@@ -20,6 +20,9 @@ class AccountRequests {
 public:
     AccountRequests(ThinHarlenClientSession& session, ev::ContextInterface& sessionContext);
 
+    // Calls on the session's thread, as soon as everything that was asked before has its answer.
+    void afterwards(Task call);
+
 private:
     void perform(Task request);
     void answer(Task send) { m_sessionThread->defer(std::move(send)); }

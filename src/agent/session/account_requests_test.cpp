@@ -113,8 +113,19 @@ TEST_F(Accounts, thatOthersKeepLockedDontKeepTheSession) {
         std::this_thread::sleep_for(std::chrono::milliseconds(10));
         return m_log.contains("Rotation for account user0");
     });
-    m_session.disconnect();
+    m_appliance.tell({"cut"});
     EXPECT_EQ(m_agent.next({std::chrono::seconds(14)}), "disconnected");
+}
+
+TEST_F(Accounts, haveTheirAnswersBeforeAPassiveAgentLeaves) {
+    m_appliance.once("thinHarlenAuthenticate",
+                     {"send thinHarlenAuthenticateSuccess key=",
+                      R"(send thinHarlenConfigUpdate 'configuration=ct=2;sattr=cn\;')",
+                      "send thinEphemeralCertificateGet requestId=00112233445566778899aabbccddeeff",
+                      "send thinHarlenRequestStatsUpdate"});
+    logIn();
+    EXPECT_EQ(m_appliance.wait({"thinEphemeralCertificateGot", "closed"})["error"], "");
+    EXPECT_EQ(m_agent.next(), "disconnected");
 }
 
 }  // namespace

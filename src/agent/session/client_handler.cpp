@@ -90,7 +90,10 @@ void ThinHarlenClientHandler::onStart(laspio::Stream& stream) {
 
     m_pingTimer = createTimer();
     m_pingTimer->setName("ping");
-    m_pingTimer->eventFired.connect(&m_slots, [this] { m_session.sendPing(); });
+    m_pingTimer->eventFired.connect(&m_slots, [this] {
+        TRACE(HARLEN_CLIENT, DBG1, "harlen::ThinHarlenClientHandler::onPingTimeout");
+        m_session.sendPing();
+    });
     m_upgradeDelayTimer = createTimer();
     m_upgradeDelayTimer->setName("UpgradeStatusReset");
     m_upgradeDelayTimer->setSingleShot(true);
@@ -247,12 +250,17 @@ void ThinHarlenClientHandler::onStatsUpdateReadyToUpload(
     else
         LOG(NONE, INFO) << "not sending empty stats";
     if (isPassive())
-        closeConnection();
+        leave();
 }
 
 void ThinHarlenClientHandler::onDisconnect() {
     TRACE(HARLEN_CLIENT, DBG1, "harlen::ThinHarlenClientHandler::onDisconnect");
-    closeConnection();
+    leave();
+}
+
+// The appliance has to learn which accounts have the new passwords that it gave them.
+void ThinHarlenClientHandler::leave() {
+    m_accounts->afterwards([this] { closeConnection(); });
 }
 
 void ThinHarlenClientHandler::onSendUnharlToServer() {

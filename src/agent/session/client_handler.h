@@ -50,6 +50,7 @@ private:
     void onSendUnharlToServer();
     void onUpgradeStatusChanged(HarlenClientUpgradeStatus status);
 
+    void leave();
     void setPingInterval(uint64_t seconds);
     void notifyUpgradeStatus();
     bool isPassive() const {
