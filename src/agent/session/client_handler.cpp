@@ -101,6 +101,17 @@ void ThinHarlenClientHandler::onStart(laspio::Stream& stream) {
         LOG(HARLEN_CLIENT, INFO) << "Upgrade delay alarm fired, resetting upgrade status.";
         notifyUpgradeStatus();
     });
+    // An appliance may answer pings and still be unable to say more.
+    m_loginTimer = createTimer();
+    m_loginTimer->setName("login");
+    m_loginTimer->setSingleShot(true);
+    m_loginTimer->eventFired.connect(&m_slots, [this] {
+        if (m_accounts)
+            return;
+        LOG(HARLEN_CLIENT, WARNING) << "The appliance doesn't answer the login";
+        closeConnection();
+    });
+    m_loginTimer->restart(300'000);
 
     // Not queued: the appliance's next messages may have come in the same read.
     m_session.harlen.eventAuthenticateSuccess.connect(&m_slots, [this] { listenToAll(); });

@@ -81,6 +81,17 @@ TEST_F(ClientHandler, leavesAnApplianceWhoseAnswerItCantTake) {
     EXPECT_EQ(m_agent.next(), "disconnected");
 }
 
+TEST_F(ClientHandler, doesntWaitForEverToBeAccepted) {
+    m_appliance.once("thinHarlenAuthenticate", {});
+    m_session.requestConnect();
+    EXPECT_EQ(m_agent.next(), "connecting");
+    for (int i = 0; i < 10; ++i) {
+        m_appliance.wait("thinControlPing");
+        host::shiftClocks(0s, 30s);
+    }
+    EXPECT_EQ(m_agent.next(), "disconnected");
+}
+
 TEST_F(ClientHandler, pingsBeforeTheApplianceIsMissed) {
     m_appliance.on("thinControlPing", {});
     logIn();
