@@ -4,6 +4,7 @@
 #include <memory>
 #include <string>
 
+#include "accounts/machine_local_user.h"
 #include "agent/session/thin_session.h"
 #include "crypto/credentials_engine.h"
 #include "runtime/context.h"
@@ -28,6 +29,7 @@ private:
     void answer(Task send) { m_sessionThread->defer(std::move(send)); }
 
     void discover(const std::string& jobId);
+    void answerAccount(const std::string& jobId, netscan::MachineLocalUserInfo&& user);
     void answerDiscovery(const std::string& jobId, uint32_t count, const char* message);
     void makeCertificate(const std::string& requestId);
     void rotate(const std::string& requestId, const std::string& credentials);
