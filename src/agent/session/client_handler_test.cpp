@@ -87,6 +87,8 @@ TEST_F(ClientHandler, doesntWaitForEverToBeAccepted) {
     EXPECT_EQ(m_agent.next(), "connecting");
     for (int i = 0; i < 10; ++i) {
         m_appliance.wait("thinControlPing");
+        m_appliance.tell({"send thinControlPing time=1"});
+        m_appliance.wait("thinControlPong");  // the agent's next ping has its time now
         host::shiftClocks(0s, 30s);
     }
     EXPECT_EQ(m_agent.next(), "disconnected");
