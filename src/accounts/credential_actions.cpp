@@ -11,6 +11,7 @@
 #include "host/accounts/directory.h"
 #include "log/log.h"
 #include "platform/error_category.h"
+#include "runtime/thread.h"
 #include "text/strings.h"
 
 namespace netactions {
@@ -76,7 +77,7 @@ public:
 
     void setPassword(DirectoryUser& user, const SecureBuffer& newPassword) const {
         const SecureBuffer::ClearTextScope password(newPassword);
-        check(timed("SetPassword", [&] { return user.setPassword(password.wideText()); }),
+        check(timed("SetPassword", [&] { return user.setPassword(password.wideText(), wait()); }),
               "IADsUser::SetPassword failed");
     }
 
@@ -93,11 +94,14 @@ public:
             std::to_string(stringToNumber<uint32_t>(flags) & ~uint32_t(host::LockedOut));
         check(timed("Put " + property, [&] { return user.setProperty(property, unlocked); }),
               "(SetValue) Failed setting property " + property);
-        check(timed("Commit " + property, [&] { return user.commit(); }),
+        check(timed("Commit " + property, [&] { return user.commit(wait()); }),
               "(SetValue) Failed committing property " + property);
     }
 
 private:
+    // An administrator's editor may keep the accounts locked for hours.
+    static host::Wait wait() { return {std::chrono::seconds(15), &AThread::current().stopFlag()}; }
+
     const std::string m_context;
 };
 

@@ -11,6 +11,7 @@ namespace netscan {
 namespace {
 
 constexpr uint32_t pageSize = 100;
+constexpr host::ErrorCode failed = 0x80004005;  // for what has no number of its own
 
 template <class T>
 T valueOf(host::Result<T>&& result, const char* function) {
@@ -47,6 +48,9 @@ bool MachineLocalUser::forEach(const OnInfo& onInfo, const OnError& onError,
                 user = describe(entry.name);
             } catch (std::system_error& error) {
                 if (onError && !onError(std::move(error)))
+                    return false;
+            } catch (const std::exception& error) {
+                if (onError && !onError({misc::win32::makeHResultErrorCode(failed), error.what()}))
                     return false;
             }
             if (user && !onInfo(*std::move(user)))

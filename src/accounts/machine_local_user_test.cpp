@@ -5,6 +5,7 @@
 #include "accounts/netscan_error.h"
 #include "host/accounts/accounts.h"
 #include "host/accounts/testing.h"
+#include "host/files.h"
 
 using netscan::MachineLocalUser;
 using netscan::MachineLocalUserInfo;
@@ -64,6 +65,11 @@ TEST_F(LocalUsers, reportWhatFails) {
         return true;
     }));
     EXPECT_EQ(seen, "getUserInfo,bob");
+
+    seen.clear();
+    host::replaceFile(m_machine.path() + "accounts.json", R"({"bob": {"lastLogon": "today"}})");
+    EXPECT_TRUE(users.forEach(note));
+    EXPECT_EQ(seen, "alice");
 
     int errors = 0;
     EXPECT_FALSE(users.forEach(

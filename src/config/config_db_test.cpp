@@ -5,7 +5,6 @@
 #include <filesystem>
 #include <functional>
 
-#include "config/caching_config_db.h"
 #include "config/ini_file_config_db.h"
 #include "config/mirror_config_db.h"
 #include "config/registry_config_db.h"
@@ -63,7 +62,6 @@ TEST_F(ConfigDBTest, aSectionOutlivesItsStore) {
     const std::function<std::unique_ptr<AConfigDB>()> stores[] = {
         [&] { return std::make_unique<CINIFileConfigDB>(m_host.path() + "settings.ini"); },
         [&] { return std::make_unique<CMirrorConfigDB>(m_db, m_other); },
-        [&] { return std::make_unique<CachingConfigDB>(m_db); },
         [] {
             return std::make_unique<CRegistryConfigDB>(host::Hive::LocalMachine, "Software",
                                                        CRegistryConfigDB::Writable);

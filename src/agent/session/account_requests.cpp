@@ -4,7 +4,6 @@
 #include <system_error>
 
 #include "accounts/credential_actions.h"
-#include "accounts/machine_local_user.h"
 #include "accounts/netscan_error.h"
 #include "config/site_settings.h"
 #include "host/accounts/accounts.h"
@@ -96,36 +95,53 @@ void AccountRequests::perform(Task request) {
         m_thread.start("accounts", [this] { m_requests.exec(); });
 }
 
+void AccountRequests::afterwards(Task call) {
+    if (m_thread.isRunning())
+        m_requests.enqueue([this, call = std::move(call)]() mutable { answer(std::move(call)); });
+    else
+        answer(std::move(call));
+}
+
 void AccountRequests::discover(const std::string& jobId) {
     TRACE(HARLEN_CLIENT, DBG1, "harlen::ThinHarlenClientHandler::onHarlenDiscovery");
     if (CEnvironment::IsDomainController()) {
         answerDiscovery(jobId, 0, "Cannot obtain local accounts from Domain Controller");
         return;
     }
+    constexpr auto unavailable = "Failed to get local user information.";
     uint32_t count = 0;
-    const auto report = [&](MachineLocalUserInfo&& user) {
+    bool haveFailed = false;
+    const auto onAccount = [&](MachineLocalUserInfo&& user) {
         ++count;
-        const clocks::Seconds passwordSet =
-            user.passwordAge ? clocks::wallSeconds() - user.passwordAge : 0;
-        answer([this, jobId, passwordSet, user = std::move(user)] {
-            LOG(HARLEN_CLIENT, DBG3)
-                << "harlen::DiscoveryLocalAccountEvent::handle - Processing user: " << user.name
-                << " SID: " << user.userId;
-            m_session.accounts.sendDiscoveryAccount(jobId, user.name, user.userId, user.comment,
-                                                    !(user.flags & host::Disabled), user.lastLogon,
-                                                    passwordSet);
-        });
+        answerAccount(jobId, std::move(user));
         return true;
+    };
+    const auto onError = [&](const std::system_error& error) {
+        haveFailed = true;
+        return logError(error);
     };
     try {
         const AThread& thread = AThread::current();
-        if (MachineLocalUser(".").forEach(report, logError,
+        // Without the rights to read any account there seem to be none.
+        if (MachineLocalUser(".").forEach(onAccount, onError,
                                           [&] { return thread.isStopRequested(); }))
-            answerDiscovery(jobId, count, "");
+            answerDiscovery(jobId, count, count == 0 && haveFailed ? unavailable : "");
     } catch (const std::exception& error) {
         LOG(NETSCAN, ERROR) << "netscan::Endpoint::getInfo: Exception - Error(.): " << error.what();
-        answerDiscovery(jobId, 0, "Failed to get local user information.");
+        answerDiscovery(jobId, 0, unavailable);
     }
+}
+
+void AccountRequests::answerAccount(const std::string& jobId, MachineLocalUserInfo&& user) {
+    const clocks::Seconds passwordSet =
+        user.passwordAge ? clocks::wallSeconds() - user.passwordAge : 0;
+    answer([this, jobId, passwordSet, user = std::move(user)] {
+        LOG(HARLEN_CLIENT, DBG3) << "harlen::DiscoveryLocalAccountEvent::handle - Processing user: "
+                                 << user.name << " SID: " << user.userId;
+        m_session.accounts.sendDiscoveryAccount(jobId, user.name, user.userId, user.comment,
+                                                !(user.flags & host::Disabled), user.lastLogon,
+                                                passwordSet);
+    });
 }
 
 void AccountRequests::answerDiscovery(const std::string& jobId, uint32_t count,

@@ -4,6 +4,7 @@
 #include <memory>
 #include <string>
 
+#include "accounts/machine_local_user.h"
 #include "agent/session/thin_session.h"
 #include "crypto/credentials_engine.h"
 #include "runtime/context.h"
@@ -20,11 +21,15 @@ class AccountRequests {
 public:
     AccountRequests(ThinHarlenClientSession& session, ev::ContextInterface& sessionContext);
 
+    // Calls on the session's thread, as soon as everything that was asked before has its answer.
+    void afterwards(Task call);
+
 private:
     void perform(Task request);
     void answer(Task send) { m_sessionThread->defer(std::move(send)); }
 
     void discover(const std::string& jobId);
+    void answerAccount(const std::string& jobId, netscan::MachineLocalUserInfo&& user);
     void answerDiscovery(const std::string& jobId, uint32_t count, const char* message);
     void makeCertificate(const std::string& requestId);
     void rotate(const std::string& requestId, const std::string& credentials);

@@ -49,10 +49,13 @@ TEST_F(Accounts, areToldOneByOne) {
 }
 
 TEST_F(Accounts, mayBeOutOfReach) {
+    useAccounts(m_machine, people(2));
     logIn();
     const std::pair<json, const char*> cases[] = {
         {{{"domainController", true}}, "Cannot obtain local accounts from Domain Controller"},
         {{{"domainController", false}, {"fail", {{"accounts.page", 5}}}},
+         "Failed to get local user information."},
+        {{{"domainController", false}, {"fail", {{"accounts.account", 5}}}},
          "Failed to get local user information."},
     };
     for (const auto& [facts, message] : cases) {
@@ -93,6 +96,36 @@ TEST_F(Accounts, getNewPasswords) {
     // Each certificate is for one time only: the same again gets no answer, the next does.
     m_appliance.tell({"repeat"});
     EXPECT_EQ(rotate("{}")["error"], "Rotation with empty set of credentials.");
+}
+
+TEST_F(Accounts, thatOthersKeepLockedDontKeepTheSession) {
+    useAccounts(m_machine, people(20));
+    const auto lock = host::FileLock::take(m_machine.path() + "system/etc/.pwd.lock", {});
+    const std::string request = "00112233445566778899aabbccddeeff";
+    json accounts;
+    for (int i = 0; i < 20; ++i)
+        accounts[std::to_string(i)] = {{"username", "user" + std::to_string(i)}, {"password", "x"}};
+    logIn();
+    m_appliance.tell({"send thinEphemeralCertificateGet requestId=" + request});
+    m_appliance.wait("thinEphemeralCertificateGot");
+    m_appliance.tell({json{{"rotate", accounts}, {"requestId", request}}.dump()});
+    host::waitUntil({{}}, [&](auto) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        return m_log.contains("Rotation for account user0");
+    });
+    m_appliance.tell({"cut"});
+    EXPECT_EQ(m_agent.next({std::chrono::seconds(14)}), "disconnected");
+}
+
+TEST_F(Accounts, haveTheirAnswersBeforeAPassiveAgentLeaves) {
+    m_appliance.once("thinHarlenAuthenticate",
+                     {"send thinHarlenAuthenticateSuccess key=",
+                      R"(send thinHarlenConfigUpdate 'configuration=ct=2;sattr=cn\;')",
+                      "send thinEphemeralCertificateGet requestId=00112233445566778899aabbccddeeff",
+                      "send thinHarlenRequestStatsUpdate"});
+    logIn();
+    EXPECT_EQ(m_appliance.wait({"thinEphemeralCertificateGot", "closed"})["error"], "");
+    EXPECT_EQ(m_agent.next(), "disconnected");
 }
 
 }  // namespace

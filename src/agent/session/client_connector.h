@@ -1,10 +1,11 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
 #include <memory>
 #include <string>
+#include <string_view>
 
-#include "config/caching_config_db.h"
 #include "config/config_db.h"
 
 // Decides when an agent connects to the appliance, looks for proxies again, or starts afresh.
@@ -38,15 +39,16 @@ public:
     void SlowDown(unsigned seconds);
 
 private:
-    int64_t time(const char* key);
-    void setTime(const char* key, int64_t time);
+    int64_t time(std::string_view key);  // 0: none
+    void setTime(std::string_view key, int64_t time);
 
     int64_t CalcProxyDetectTimestamp();
     int64_t CalcRespawnTimestamp();
     void CalcReconnectTimestamp();
 
-    const std::unique_ptr<AConfigDB> m_section;
-    CachingConfigDB m_store;
+    const std::unique_ptr<AConfigDB> m_store;
+    // As stored, or as they would be if the disk weren't full: what is over must not be due again.
+    std::map<std::string_view, int64_t> m_times;
     int64_t m_respawnTimestamp = 0;  // 0: not known yet
     bool m_respawnIssued = false;
 };

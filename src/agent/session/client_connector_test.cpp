@@ -93,4 +93,11 @@ TEST_F(Connector, connectsAtOnceWhenConfigured) {
     EXPECT_EQ(connector.Decide(), CClientConnector::Wait) << "the process is about to end";
 }
 
+TEST_F(Connector, waitsAlsoWhenNothingCanBeStored) {
+    CINIFileConfigDB lost(m_machine.path() + "missing/settings.ini");
+    CClientConnector connector(lost, "Active");
+    EXPECT_EQ(connector.Decide(), CClientConnector::Connect);
+    EXPECT_EQ(connector.Decide(), CClientConnector::Wait);
+}
+
 }  // namespace

@@ -90,7 +90,10 @@ void ThinHarlenClientHandler::onStart(laspio::Stream& stream) {
 
     m_pingTimer = createTimer();
     m_pingTimer->setName("ping");
-    m_pingTimer->eventFired.connect(&m_slots, [this] { m_session.sendPing(); });
+    m_pingTimer->eventFired.connect(&m_slots, [this] {
+        TRACE(HARLEN_CLIENT, DBG1, "harlen::ThinHarlenClientHandler::onPingTimeout");
+        m_session.sendPing();
+    });
     m_upgradeDelayTimer = createTimer();
     m_upgradeDelayTimer->setName("UpgradeStatusReset");
     m_upgradeDelayTimer->setSingleShot(true);
@@ -98,6 +101,17 @@ void ThinHarlenClientHandler::onStart(laspio::Stream& stream) {
         LOG(HARLEN_CLIENT, INFO) << "Upgrade delay alarm fired, resetting upgrade status.";
         notifyUpgradeStatus();
     });
+    // An appliance may answer pings and still be unable to say more.
+    m_loginTimer = createTimer();
+    m_loginTimer->setName("login");
+    m_loginTimer->setSingleShot(true);
+    m_loginTimer->eventFired.connect(&m_slots, [this] {
+        if (m_accounts)
+            return;
+        LOG(HARLEN_CLIENT, WARNING) << "The appliance doesn't answer the login";
+        closeConnection();
+    });
+    m_loginTimer->restart(300'000);
 
     // Not queued: the appliance's next messages may have come in the same read.
     m_session.harlen.eventAuthenticateSuccess.connect(&m_slots, [this] { listenToAll(); });
@@ -141,7 +155,7 @@ void ThinHarlenClientHandler::listenToAll() {
 }
 
 void ThinHarlenClientHandler::onAuthenticateSuccess(const std::string& key,
-                                                    const std::string& updateToken) {
+                                                    const std::string& updateToken) try {
     const std::string oldKey = m_settings.authKey();
     LOG(HARLEN_CLIENT, INFO) << "Authentication successful using key [" << masked(oldKey) << "]";
     if (!key.empty() && key != oldKey) {
@@ -166,15 +180,18 @@ void ThinHarlenClientHandler::onAuthenticateSuccess(const std::string& key,
         m_settings.setExternalUninstallState(Told);
     }
     m_events.eventConnectionState.emit(HarlenClientState::Connected);
+} catch (const std::exception& error) {
+    // The appliance would count on an agent that doesn't know it is connected.
+    LOG(HARLEN_CLIENT, ERROR) << "failed to complete the login -- " << error.what();
+    closeConnection();
 }
 
 void ThinHarlenClientHandler::onAuthenticateFailure(const std::string& reason) {
+    closeConnection();  // first, since the settings may be out of reach
     LOG(HARLEN_CLIENT, WARNING) << "Failed to authenticate using key ["
                                 << masked(m_settings.authKey()) << "] with reason " << reason;
     if (m_settings.unharlOnAuthFailure())
         onUnharl(reason);
-    else
-        closeConnection();
 }
 
 void ThinHarlenClientHandler::onUnharl(const std::string& reason) {
@@ -244,12 +261,17 @@ void ThinHarlenClientHandler::onStatsUpdateReadyToUpload(
     else
         LOG(NONE, INFO) << "not sending empty stats";
     if (isPassive())
-        closeConnection();
+        leave();
 }
 
 void ThinHarlenClientHandler::onDisconnect() {
     TRACE(HARLEN_CLIENT, DBG1, "harlen::ThinHarlenClientHandler::onDisconnect");
-    closeConnection();
+    leave();
+}
+
+// The appliance has to learn which accounts have the new passwords that it gave them.
+void ThinHarlenClientHandler::leave() {
+    m_accounts->afterwards([this] { closeConnection(); });
 }
 
 void ThinHarlenClientHandler::onSendUnharlToServer() {

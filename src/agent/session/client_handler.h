@@ -50,6 +50,7 @@ private:
     void onSendUnharlToServer();
     void onUpgradeStatusChanged(HarlenClientUpgradeStatus status);
 
+    void leave();
     void setPingInterval(uint64_t seconds);
     void notifyUpgradeStatus();
     bool isPassive() const {
@@ -61,6 +62,7 @@ private:
     HarlenClientSettings& m_settings;
     ThinHarlenClientSession m_session;
     wire::HarlenClientConfig m_config;  // as all updates together have it
+    std::unique_ptr<laspio::SELTimer> m_loginTimer;
     std::unique_ptr<laspio::SELTimer> m_pingTimer;
     int m_pingPeriod = 0;  // milliseconds
     std::unique_ptr<laspio::SELTimer> m_upgradeDelayTimer;

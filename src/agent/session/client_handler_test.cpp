@@ -1,5 +1,6 @@
 #include "agent/session/client_handler.h"
 
+#include <filesystem>
 #include <random>
 
 #include "agent/session/testing.h"
@@ -64,6 +65,33 @@ TEST_F(ClientHandler, logsInWithWhatItCanRead) {
     EXPECT_EQ(login["systemId"], nullptr);
     EXPECT_EQ(login["version"], "unknown_version");
     EXPECT_EQ(login["privateAddress"], "127.0.0.1");
+}
+
+TEST_F(ClientHandler, leavesAnApplianceWhoseAnswerItCantTake) {
+    m_appliance.once("thinHarlenAuthenticate", {});
+    m_session.requestConnect();
+    EXPECT_EQ(m_agent.next(), "connecting");
+    m_appliance.wait("thinHarlenAuthenticate");
+
+    // Settings that can't be read, as without free descriptors.
+    const std::string settings = m_machine.path() + "settings.ini";
+    std::filesystem::rename(settings, settings + ".old");
+    std::filesystem::create_directory(settings);
+    m_appliance.tell({"send thinHarlenAuthenticateSuccess key=KEY"});
+    EXPECT_EQ(m_agent.next(), "disconnected");
+}
+
+TEST_F(ClientHandler, doesntWaitForEverToBeAccepted) {
+    m_appliance.once("thinHarlenAuthenticate", {});
+    m_session.requestConnect();
+    EXPECT_EQ(m_agent.next(), "connecting");
+    for (int i = 0; i < 10; ++i) {
+        m_appliance.wait("thinControlPing");
+        m_appliance.tell({"send thinControlPing time=1"});
+        m_appliance.wait("thinControlPong");  // the agent's next ping has its time now
+        host::shiftClocks(0s, 30s);
+    }
+    EXPECT_EQ(m_agent.next(), "disconnected");
 }
 
 TEST_F(ClientHandler, pingsBeforeTheApplianceIsMissed) {

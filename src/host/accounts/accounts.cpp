@@ -15,8 +15,6 @@
 namespace host {
 namespace {
 
-constexpr std::chrono::seconds patience(15);  // for the locks of other programs
-
 // A line of `passwd`, `shadow` or `group`, which a missing colon makes useless.
 using Fields = std::vector<std::string>;
 
@@ -98,15 +96,15 @@ Result<nlohmann::json> logons() {
     if (!text)
         return Failure{text.code()};
     auto parsed = nlohmann::json::parse(*text, nullptr, false);
-    if (!parsed.is_object())
-        throwDamaged(logonsPath(), "not a JSON object");
+    if (!parsed.is_object() || !std::ranges::all_of(parsed, &nlohmann::json::is_object))
+        throwDamaged(logonsPath(), "not a JSON object of objects");
     return parsed;
 }
 
 // Replaces an account's password and its date; all other bytes of the file stay.
-ErrorCode changeShadow(std::string_view name, const std::string& hash) {
+ErrorCode changeShadow(std::string_view name, const std::string& hash, const Wait& wait) {
     // The system's own programs take the same lock.
-    const auto lock = FileLock::take(systemPath("/etc/.pwd.lock"), {patience});
+    const auto lock = FileLock::take(systemPath("/etc/.pwd.lock"), wait);
     if (!lock)
         return lock.code();
     const std::string path = systemPath("/etc/shadow");
@@ -198,13 +196,14 @@ Result<std::vector<std::string>> groupsOf(std::string_view server, std::string_v
     return names;
 }
 
-ErrorCode setAccountPassword(std::string_view name, std::u16string_view password) {
+ErrorCode setAccountPassword(std::string_view name, std::u16string_view password,
+                             const Wait& wait) {
     const auto hash = passwordHash(password);
-    return hash ? changeShadow(name, *hash) : hash.code();
+    return hash ? changeShadow(name, *hash, wait) : hash.code();
 }
 
-ErrorCode setAccountLocked(std::string_view name, bool locked) {
-    const auto lock = FileLock::take(logonsPath() + ".lock", {patience});
+ErrorCode setAccountLocked(std::string_view name, bool locked, const Wait& wait) {
+    const auto lock = FileLock::take(logonsPath() + ".lock", wait);
     if (!lock)
         return lock.code();
     auto known = logons();

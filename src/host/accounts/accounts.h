@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "host/error.h"
+#include "host/wait.h"
 
 // The local accounts of this machine. A server is this machine when it is named ".", "localhost" or
 // as the machine itself; others give OtherComputer.
@@ -40,8 +41,10 @@ struct Account {
 Result<Account> account(std::string_view server, std::string_view name);  // UserUnknown
 Result<std::vector<std::string>> groupsOf(std::string_view server, std::string_view name);
 
-// Changes a local account as its administrator does. The password is UTF-16, up to its first NUL.
-ErrorCode setAccountPassword(std::string_view name, std::u16string_view password);
-ErrorCode setAccountLocked(std::string_view name, bool locked);
+// Changes a local account as its administrator does, once no other program is changing accounts.
+// The password is UTF-16, up to its first NUL.
+ErrorCode setAccountPassword(std::string_view name, std::u16string_view password,
+                             const Wait& wait = {});
+ErrorCode setAccountLocked(std::string_view name, bool locked, const Wait& wait = {});
 
 }  // namespace host

@@ -55,8 +55,8 @@ class LocalUser : public DirectoryUser {
 public:
     LocalUser(std::string name, uint32_t flags) : m_name(std::move(name)), m_flags(flags) {}
 
-    ErrorCode setPassword(std::u16string_view password) override {
-        return result(setAccountPassword(m_name, password));
+    ErrorCode setPassword(std::u16string_view password, const Wait& wait) override {
+        return result(setAccountPassword(m_name, password, wait));
     }
     Result<bool> isLocked() override { return bool(m_flags & LockedOut); }
     Result<std::string> property(std::string_view name) override {
@@ -72,7 +72,9 @@ public:
         m_flags = stringToNumber<uint32_t>(value);
         return Error::None;
     }
-    ErrorCode commit() override { return result(setAccountLocked(m_name, m_flags & LockedOut)); }
+    ErrorCode commit(const Wait& wait) override {
+        return result(setAccountLocked(m_name, m_flags & LockedOut, wait));
+    }
 
 private:
     static ErrorCode result(ErrorCode code) { return code ? asResult(code) : code; }
@@ -85,9 +87,9 @@ class DomainUser : public DirectoryUser {
 public:
     explicit DomainUser(json object) : m_object(std::move(object)) {}
 
-    ErrorCode setPassword(std::u16string_view password) override {
+    ErrorCode setPassword(std::u16string_view password, const Wait& wait) override {
         const auto hash = passwordHash(password);
-        return hash ? store("password", *hash) : asResult(hash.code());
+        return hash ? store("password", *hash, wait) : asResult(hash.code());
     }
     Result<bool> isLocked() override { return m_object.value("locked", false); }
     Result<std::string> property(std::string_view name) override {
@@ -103,11 +105,13 @@ public:
         m_object["locked"] = bool(stringToNumber<uint32_t>(value) & LockedOut);
         return Error::None;
     }
-    ErrorCode commit() override { return store("locked", m_object.value("locked", false)); }
+    ErrorCode commit(const Wait& wait) override {
+        return store("locked", m_object.value("locked", false), wait);
+    }
 
 private:
-    ErrorCode store(const char* key, const json& value) {
-        const auto lock = FileLock::take(directoryPath() + ".lock", {std::chrono::seconds(15)});
+    ErrorCode store(const char* key, const json& value, const Wait& wait) {
+        const auto lock = FileLock::take(directoryPath() + ".lock", wait);
         auto directory = readDirectory();
         if (!lock || !directory)
             return lock ? directory.code() : asResult(lock.code());

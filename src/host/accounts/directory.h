@@ -6,6 +6,7 @@
 #include <string_view>
 
 #include "host/error.h"
+#include "host/wait.h"
 
 // Accounts as a directory service offers them, local ones and those of the domain. Failures have
 // the form of asResult().
@@ -28,18 +29,18 @@ class DirectoryUser {
 public:
     virtual ~DirectoryUser() = default;
 
-    virtual ErrorCode setPassword(std::u16string_view password) = 0;
+    // The waits are for other programs that are changing accounts.
+    virtual ErrorCode setPassword(std::u16string_view password, const Wait& wait) = 0;
     virtual Result<bool> isLocked() = 0;
     // "userAccountControl" holds AccountFlags, "distinguishedName" what it says. A changed property
     // takes effect with commit().
     virtual Result<std::string> property(std::string_view name) = 0;
     virtual ErrorCode setProperty(std::string_view name, std::string_view value) = 0;
-    virtual ErrorCode commit() = 0;
+    virtual ErrorCode commit(const Wait& wait) = 0;
 };
 
 // "WinNT://localhost/alice,user" is a local account. "LDAP://" stands before an optional server
-// with
-// "/" and before a distinguished name, "<GUID=...>" or "<SID=...>".
+// with "/" and before a distinguished name, "<GUID=...>" or "<SID=...>".
 enum OpenFlags : uint32_t { SecureLogon = 0x1, Encryption = 0x2, Sealing = 0x80 };
 Result<std::unique_ptr<DirectoryUser>> openUser(std::string_view path, const Logon* logon,
                                                 uint32_t flags);
