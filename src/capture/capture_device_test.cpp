@@ -146,7 +146,7 @@ TEST_F(CaptureDevice, KeepsAWishThatComesWhileItIsAtWork) {
             options.setString("Server.Display.Current", "left");
     };
     device.reset();
-    settle();
+    nspw::settle(device);
     EXPECT_EQ(options.getString("Server.Display.Current"), "left");
     EXPECT_EQ(device.currentDisplayName(), "left");
 }
@@ -155,7 +155,7 @@ TEST_F(CaptureDevice, CollectsWhatHasChanged) {
     device.regionChanged.emit(nspw::Rectangle(-10, 0, 10, 10), false);
     device.regionChanged.emit(nspw::Rectangle(0, 0, 10, 10), false);
     device.regionChanged.emit(nspw::Rectangle(5, 5, 1, 1), true);
-    settle();
+    nspw::settle(device);
     const nspw::Region changed = device.takePendingRegion();
     EXPECT_THAT(changed.rectangles(), ElementsAre(nspw::Rectangle(-10, 0, 20, 10)));
     EXPECT_TRUE(device.takePendingRegion().isEmpty());
