@@ -2,6 +2,9 @@
 
 #include <gmock/gmock.h>
 
+#include <chrono>
+#include <future>
+
 #include "agent/button/testing.h"
 #include "crypto/hash.h"
 #include "crypto/mac.h"
@@ -211,6 +214,21 @@ TEST_F(CallbackButtonDirect, hasThePackOfALanguage) {
     const std::string pack = machine.path() + "data/en-us.rdf";
     EXPECT_EQ(m_button.fetchRDF("de_AT.UTF-8"), std::pair("en-us"s, pack));
     EXPECT_TRUE(CPath::existsPath(pack));
+}
+
+// Neither other users nor the end of the service wait for a web host that says nothing.
+TEST_F(CallbackButtonDirect, waitsAlone) {
+    appliance.on(page("callback_button_behavior"), {"stall"});
+    const auto begin = std::chrono::steady_clock::now();
+    auto call = std::async(std::launch::async,
+                           [this] { EXPECT_ANY_THROW(m_button.behavior("4711", "en-us")); });
+    appliance.wait(page("callback_button_behavior"));
+    const auto greet = server.createBind("greet", [] { return "Hi"s; });
+    dato::rp::TestClient other;
+    EXPECT_EQ(dato::rp::Call<std::string()>(other.client, "greet")(), "Hi");
+    service.reset();
+    EXPECT_LT(std::chrono::steady_clock::now() - begin, 10s);
+    call.get();
 }
 
 }  // namespace

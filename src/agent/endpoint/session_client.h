@@ -27,8 +27,8 @@ public:
     // Starts a session on request of the appliance or of a link, as soon as the approved program is
     // there. Returns at once; what goes wrong is logged. For the context's thread.
     void spawnSession(const std::string& startInfo);
-    // The path of a program to start, and the start information to give it. On the context's
-    // thread.
+    // The path of a program to start, and the start information to give it. On the context's thread
+    // or that of the callback button.
     signals::signal<std::string, std::string> eventLaunchWQC;
 
     // The path of the approved program, which is downloaded when there is none or a newer one.

@@ -9,13 +9,15 @@ using namespace remote;
 CallbackButtonProxiedServer::CallbackButtonProxiedServer(CallbackButton& button,
                                                          dato::rp::Server& server)
     : m_offer(server) {
-    m_offer.function(names::behavior, std::bind_front(&CallbackButton::behavior, &button));
-    m_offer.function(names::submitDirect, std::bind_front(&CallbackButton::submitDirect, &button));
-    m_offer.function(names::submitAccessKey,
-                     std::bind_front(&CallbackButton::submitAccessKey, &button));
-    m_offer.function(names::submitFrontendSurvey,
-                     std::bind_front(&CallbackButton::submitFrontendSurvey, &button));
-    m_offer.function(names::fetchRDF, std::bind_front(&CallbackButton::fetchRDF, &button));
+    const auto offer = [&](const auto& name, auto function) {
+        m_offer.function(name, std::bind_front(function, &button), &m_context.getCallDelegator());
+    };
+    offer(names::behavior, &CallbackButton::behavior);
+    offer(names::submitDirect, &CallbackButton::submitDirect);
+    offer(names::submitAccessKey, &CallbackButton::submitAccessKey);
+    offer(names::submitFrontendSurvey, &CallbackButton::submitFrontendSurvey);
+    offer(names::fetchRDF, &CallbackButton::fetchRDF);
+    m_thread.start("callback-button", [this] { m_context.exec(); });
 }
 
 }  // namespace harlen

@@ -31,10 +31,12 @@ public:
     Offer(const Offer&) = delete;
     Offer& operator=(const Offer&) = delete;
 
+    // One that takes long gets a delegator, on whose thread it runs.
     template <class Signature>
     void function(const Function<Signature>& name,
-                  std::type_identity_t<std::function<Signature>> body) {
-        m_offered.emplace_back(m_server.createBind(name.toString(), std::move(body)));
+                  std::type_identity_t<std::function<Signature>> body,
+                  const CallDelegator* delegator = nullptr) {
+        m_offered.emplace_back(m_server.createBind(name.toString(), std::move(body), delegator));
     }
 
     // Happens when its owner says so.

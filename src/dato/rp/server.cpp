@@ -13,10 +13,9 @@ using detail::SubscribeResult;
 using Result = InvokeBindResponse::Result;
 
 struct Server::BindTarget {
-    explicit BindTarget(Invoker i) : invoker(std::move(i)) {}
-
     Gate gate;
     const Invoker invoker;
+    const std::shared_ptr<CallDelegator::Handle> delegator;  // none: on the transport's context
 };
 
 namespace {
@@ -48,6 +47,24 @@ std::string describe(const InvokeBind& request, bool isSecret) {
 bool isTooLate(const InvokeBind& request) {
     return *request.wantResponse &&
            clocks::monotonicMicroseconds() >= request.receivedAt + *request.timeout_ms * 1000LL;
+}
+
+std::unique_ptr<detail::Message> answerTo(const InvokeBind& request, Result result,
+                                          const std::string& text, bool isSecret) {
+    if (!*request.wantResponse)
+        return nullptr;
+    if (isTooLate(request)) {
+        LOG(DATO, ERROR) << "dato::rp::Server -- not sending InvokeBindResponse because client "
+                            "has already given up waiting for any response -- bind name: "
+                         << shortName(request);
+        return nullptr;
+    }
+    auto response = std::make_unique<InvokeBindResponse>();
+    response->responseForMsgSeq.set(*request.msgSeq);
+    response->result.set(result);
+    response->returnValue.set(text);
+    response->isSecret = isSecret;
+    return response;
 }
 
 }  // namespace
@@ -105,9 +122,11 @@ Server::~Server() {
     m_stake->owner = nullptr;
 }
 
-std::unique_ptr<Server::Bind> Server::addBind(const std::string& name, Invoker invoker) {
+std::unique_ptr<Server::Bind> Server::addBind(const std::string& name, Invoker invoker,
+                                              const CallDelegator* delegator) {
     LOG(DATO, DBG1) << "dato::rp::Server -- creating bind [" << name << "]";
-    auto target = std::make_shared<BindTarget>(std::move(invoker));
+    auto target = std::shared_ptr<BindTarget>(
+        new BindTarget{{}, std::move(invoker), delegator ? delegator->handle() : nullptr});
     const std::lock_guard lock(m_stake->mutex);
     if (!m_binds.emplace(name, target).second)
         throw DuplicateBind("duplicate bind: " + name);
@@ -134,70 +153,96 @@ const Server::InvokationContext& Server::currentInvokation() {
 
 void Server::onMessage(TransportServerIPC::Received& received) {
     if (const auto* request = dynamic_cast<const InvokeBind*>(&received.message))
-        onInvokeBind(*request, received);
+        received.answer = onInvokeBind(*request, received.address);
     else if (dynamic_cast<const detail::Message*>(&received.message))
         throw std::runtime_error("unhandled message type in dato::rp::Server: " +
                                  std::to_string(received.message.metaClass().classId()));
 }
 
-void Server::onInvokeBind(const InvokeBind& request, TransportServerIPC::Received& received) {
-    const std::string& name = *request.bindName;
-    LOG(DATO, DBG1) << "dato::rp::Server -- bind invoke request for [" << name << "]";
+Server::Answer Server::onInvokeBind(const InvokeBind& request, const std::string& address) {
+    LOG(DATO, DBG1) << "dato::rp::Server -- bind invoke request for [" << *request.bindName << "]";
+    const InvokationContext context{address, request};
+    const auto bind = findBind(*request.bindName);
+    return bind && bind->delegator ? invokeElsewhere(bind, context) : invoke(bind.get(), context);
+}
+
+Server::Answer Server::invokeElsewhere(const std::shared_ptr<BindTarget>& bind,
+                                       const InvokationContext& context) {
+    constexpr int mostPerUser = 10;
+    const auto& [address, request] = context;
+    auto& calls = m_callsElsewhere[m_transport.peerIdentity(address).uid];
+    if (!calls)
+        calls = std::make_shared<char>();
+    if (calls.use_count() > mostPerUser) {
+        LOG(DATO, ERROR) << "dato::rp::Server -- denying InvokeBind because too many calls of its "
+                            "user are under way -- bind name: "
+                         << shortName(request);
+        return answerTo(request, Result::Denied, "too many calls are under way", true);
+    }
+
+    const bool isDeferred = bind->delegator->defer(
+        [stake = m_stake, bind, address = address, request = request, place = calls] {
+            invokeHere(*stake, *bind, {address, request});
+        });
+    return isDeferred ? nullptr : answerTo(request, Result::NoSuchBind, "", true);
+}
+
+// The server may end while the handler runs.
+void Server::invokeHere(dato::detail::Stake<Server>& stake, BindTarget& bind,
+                        const InvokationContext& context) {
+    const auto& [address, request] = context;
+    {
+        const std::lock_guard lock(stake.mutex);
+        const auto isConnected = [&] {
+            return stake.owner->m_transport.peerIdentity(address).pid != 0;
+        };
+        if (!stake.owner || (*request.wantResponse && !isConnected()))
+            return;
+    }
+    Answer answer = invoke(&bind, context);
+    const std::lock_guard lock(stake.mutex);
+    if (answer && stake.owner)
+        stake.owner->send(address, std::move(answer), "InvokeBindResponse");
+}
+
+Server::Answer Server::invoke(BindTarget* bind, const InvokationContext& context) {
+    const InvokeBind& request = context.request;
     if (isTooLate(request)) {
         LOG(DATO, ERROR) << "dato::rp::Server -- dropping InvokeBind because client has already "
                             "given up waiting for any response -- bind name: "
                          << shortName(request) << ", timeout: " << *request.timeout_ms;
-        return;
+        return nullptr;
     }
 
-    const auto bind = findBind(name);
     const bool isSecret = !bind || bind->invoker.isSecret;
     const auto answer = [&](Result result, const std::string& text) {
-        if (!*request.wantResponse)
-            return;
-        if (isTooLate(request)) {
-            LOG(DATO, ERROR) << "dato::rp::Server -- not sending InvokeBindResponse because client "
-                                "has already given up waiting for any response -- bind name: "
-                             << shortName(request);
-            return;
-        }
-        auto response = std::make_unique<InvokeBindResponse>();
-        response->responseForMsgSeq.set(*request.msgSeq);
-        response->result.set(result);
-        response->returnValue.set(text);
-        response->isSecret = isSecret;
-        received.answer = std::move(response);
+        return answerTo(request, result, text, isSecret);
     };
-
     if (!bind) {
         LOG(DATO, ERROR) << "dato::rp::Server -- received an unbound bind name: "
                          << shortName(request);
-        answer(Result::NoSuchBind, "");
-        return;
+        return answer(Result::NoSuchBind, "");
     }
     const Gate::Visit visit(bind->gate);
-    if (!visit) {
-        answer(Result::NoSuchBind, "");
-        return;
-    }
+    if (!visit)
+        return answer(Result::NoSuchBind, "");
 
-    const InvokationContext context{received.address, request};
     const Invokation invokation(context);
     try {
         ar::Unarchiver args(*request.args);
         if (isSecret)
             args.hideInput();
-        answer(Result::Success, bind->invoker.call(args));
+        return answer(Result::Success, bind->invoker.call(args));
     } catch (const detail::IncorrectArguments& error) {
         LOG(DATO, ERROR)
             << "dato::rp::Server -- received binding invokation request with incorrect "
                "arguments "
             << describe(request, isSecret) << " -- " << error.what();
-        answer(Result::IncorrectArguments, error.what());
+        return answer(Result::IncorrectArguments, error.what());
     } catch (const std::exception& error) {
         LOG(DATO, ERROR) << "dato::rp::Server -- exception thrown " << describe(request, isSecret)
                          << " -- " << error.what();
-        answer(Result::Exception, error.what());
+        return answer(Result::Exception, error.what());
     } catch (const ev::ExitException& exit) {
         LOG(DATO, ERROR) << "dato::rp::Server -- ev::ExitException thrown "
                          << describe(request, isSecret) << " -- " << exit.text();
@@ -205,7 +250,7 @@ void Server::onInvokeBind(const InvokeBind& request, TransportServerIPC::Receive
     } catch (...) {
         LOG(DATO, ERROR) << "dato::rp::Server -- unknown exception thrown "
                          << describe(request, isSecret);
-        answer(Result::Exception, "unknown");
+        return answer(Result::Exception, "unknown");
     }
 }
 

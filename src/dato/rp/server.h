@@ -34,9 +34,10 @@ class DuplicatePublish : public std::runtime_error {
 //     server.publish("greeted", m_greeted);  // Notify<std::string> m_greeted
 //     transport.listen(endpoint, perms);
 //
-// Handlers run on the transport's context, one at a time, so a slow one delays all clients. What
-// they take and return may be anything with archive operators; what they throw is told the caller.
-// Passwords and the like are an ar::Secret<std::string>, which keeps the call out of the log.
+// Handlers run on the transport's context, one at a time, so a slow one delays all clients unless
+// it is given a thread of its own. What they take and return may be anything with archive
+// operators; what they throw is told the caller. Passwords and the like are an
+// ar::Secret<std::string>, which keeps the call out of the log.
 class Server {
     struct BindTarget;
 
@@ -70,9 +71,13 @@ public:
     Server& operator=(const Server&) = delete;
 
     // Throws DuplicateBind when the name is taken.
+    //
+    // With a delegator the handler runs on its thread. Each user may have ten such calls under way;
+    // more are denied. One whose caller has gone or given up before its turn isn't made.
     template <class Handler>
-    std::unique_ptr<Bind> createBind(const std::string& name, Handler handler) {
-        return addBind(name, makeInvoker(std::function(std::move(handler))));
+    std::unique_ptr<Bind> createBind(const std::string& name, Handler handler,
+                                     const CallDelegator* delegator = nullptr) {
+        return addBind(name, makeInvoker(std::function(std::move(handler))), delegator);
     }
 
     // The call that the running handler serves. Throws std::runtime_error outside of handlers.
@@ -103,12 +108,21 @@ private:
         return {std::move(call), detail::haveSecrets<R, Parameters...>};
     }
 
-    std::unique_ptr<Bind> addBind(const std::string& name, Invoker invoker);
+    std::unique_ptr<Bind> addBind(const std::string& name, Invoker invoker,
+                                  const CallDelegator* delegator);
     void destroyBind(const std::string& name);
     std::shared_ptr<BindTarget> findBind(const std::string& name) const;
 
+    using Answer = std::unique_ptr<detail::Message>;  // none when nobody waits for it
+
     void onMessage(TransportServerIPC::Received& received);
-    void onInvokeBind(const detail::InvokeBind& request, TransportServerIPC::Received& received);
+    Answer onInvokeBind(const detail::InvokeBind& request, const std::string& address);
+    static Answer invoke(BindTarget* bind, const InvokationContext& context);
+    Answer invokeElsewhere(const std::shared_ptr<BindTarget>& bind,
+                           const InvokationContext& context);
+    // What that does on the other thread.
+    static void invokeHere(dato::detail::Stake<Server>& stake, BindTarget& bind,
+                           const InvokationContext& context);
 
     detail::SubscribeResult onSubscribe(const std::string& name, uint32_t serialNum,
                                         bool fetchLast);
@@ -130,6 +144,10 @@ private:
 
     std::map<std::string, std::shared_ptr<BindTarget>> m_binds;
     std::map<std::string, detail::NotifyBase*> m_publications;
+
+    // By user. Each of his calls that is under way on another thread shares it, which counts them.
+    // Only for the context's thread.
+    std::map<std::string, std::shared_ptr<void>> m_callsElsewhere;
 
     std::vector<std::unique_ptr<Bind>> m_reservedBinds;
     signals::has_slots m_slots;

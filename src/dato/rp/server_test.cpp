@@ -92,6 +92,104 @@ TEST_F(ServerTest, whatNobodyWaitsForIsNotDone) {
     EXPECT_EQ(runs, 0);
 }
 
+// A handler with a thread of its own.
+class SlowHandler : public ServerTest {
+protected:
+    SlowHandler() { listen(); }
+
+    static detail::InvokeBind request(bool wantResponse) {
+        detail::InvokeBind request;
+        request.bindName.set("slow");
+        request.args.set(ar::archiveToString(std::string("text")));
+        request.wantResponse.set(wantResponse);
+        request.timeout_ms.set(60'000);
+        return request;
+    }
+    // Lets the calls that wait for the thread have their turn.
+    void release() {
+        m_mayEnd.set_value();
+        m_worker.settle();
+    }
+
+    std::atomic<int> m_runs = 0;
+    std::promise<void> m_mayEnd;
+    std::shared_future<void> m_end = m_mayEnd.get_future().share();
+    TestContext m_worker;
+    std::unique_ptr<Server::Bind> m_bind = m_server->createBind(
+        "slow",
+        [this](const std::string& text) {
+            ++m_runs;
+            m_end.wait();
+            if (text.empty())
+                throw std::runtime_error("refused");
+            return text + Server::currentInvokation().address;
+        },
+        &m_worker.getCallDelegator());
+    const std::unique_ptr<Server::Bind> m_whoAmI =
+        m_server->createBind("who", [] { return Server::currentInvokation().address; });
+};
+
+TEST_F(SlowHandler, holdsUpNobodyElse) {
+    TestClient first, second, other;
+    const auto call = [](TestClient& client, const std::string& text) {
+        return std::async(std::launch::async, [&client, text] {
+            return Call<std::string(std::string)>(client.client, "slow")(text);
+        });
+    };
+    const std::string address = Call<std::string()>(first.client, "who")();
+    auto answered = call(first, "I am "), refused = call(second, "");
+    while (m_runs == 0)
+        std::this_thread::yield();
+    EXPECT_NE(Call<std::string()>(other.client, "who")(), address);
+    EXPECT_EQ(m_runs, 1) << "one after the other";
+    release();
+    EXPECT_EQ(answered.get(), "I am " + address);
+    EXPECT_THROW(refused.get(), Exception);
+}
+
+TEST_F(SlowHandler, isSparedWhatNobodyWaitsFor) {
+    m_worker.enqueue([this] { m_end.wait(); });
+    TestClient impatient;
+    const Call<std::string()> who(impatient.client, "who");
+    EXPECT_THROW((Call<std::string(std::string)>(impatient.client, "slow", {20ms})("late")),
+                 CallTimeout);
+    who();  // then the first has arrived
+    std::string address;
+    {
+        TestClient leaving;
+        address = Call<std::string()>(leaving.client, "who")();
+        leaving.transport.postMessage(request(true));
+    }
+    while (m_transport.peerIdentity(address).pid != 0)
+        std::this_thread::yield();
+    host::shiftClocks({}, 1s);
+    release();
+    EXPECT_EQ(m_runs, 0);
+}
+
+TEST_F(SlowHandler, cannotBeFlooded) {
+    m_worker.enqueue([this] { m_end.wait(); });
+    TestClient flood, other;
+    for (int i = 0; i < 10; ++i)
+        flood.transport.postMessage(request(false));
+    Call<std::string()>(flood.client, "who")();
+    const Call<std::string(std::string)> slow(other.client, "slow");
+    EXPECT_THROW(slow("one more"), CallDenied);
+    release();
+    EXPECT_EQ(m_runs, 10);
+    EXPECT_NO_THROW(slow("now"));
+}
+
+TEST_F(SlowHandler, mayEndWhileCallsWait) {
+    m_worker.enqueue([this] { m_end.wait(); });
+    TestClient client;
+    client.transport.postMessage(request(false));
+    Call<std::string()>(client.client, "who")();
+    m_bind.reset();
+    release();
+    EXPECT_EQ(m_runs, 0);
+}
+
 // What only names attributes holds nothing of them.
 static_assert(!detail::haveSecrets<std::string, mo::AttributeSet<io::Actor>>);
 static_assert(detail::haveSecrets<int, std::vector<io::Actor>>);
