@@ -76,8 +76,9 @@ int supervise() {
     }
 
     auto& supervisor = *new Supervisor;
-    std::thread(answerAll, std::ref(supervisor), std::ref(*listener)).detach();
+    // Who gets an answer can register a service, which isn't to start with the others any more.
     supervisor.startAll();
+    std::thread(answerAll, std::ref(supervisor), std::ref(*listener)).detach();
     std::thread([&] {
         for (ConsoleWatch console;;)
             supervisor.consoleConnected(console.next());
