@@ -15,14 +15,14 @@ from pathlib import Path
 SOURCE = Path(__file__).resolve().parent.parent
 sys.path.insert(0, str(SOURCE / "tests"))
 
-from installed import SERVICE, installed, running, wait_for  # noqa: E402
+from installed import installed, running  # noqa: E402
 
-SETTLING = 65
+SETTLING = 65  # seconds: every minute the agent gives back what it doesn't need
 
 
 @dataclass
 class Cost:
-    memory: int  # KiB, what is shared with others by halves
+    memory: int  # KiB; of what processes share, each has its part
     wakes: int
     ticks: int
 

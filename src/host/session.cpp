@@ -7,7 +7,10 @@
 #include <algorithm>
 #include <array>
 #include <cstdlib>
+#include <filesystem>
 #include <fstream>
+#include <memory>
+#include <mutex>
 #include <nlohmann/json.hpp>
 #include <sstream>
 #include <string_view>
@@ -17,6 +20,8 @@
 #include "text/strings.h"
 
 namespace host {
+
+namespace fs = std::filesystem;
 
 namespace {
 
@@ -173,8 +178,30 @@ Result<std::vector<Session>> sessions() {
     return look().all;
 }
 
+// Users' programs look every few seconds, and to ask the login manager takes two programs more. It
+// writes in these folders whenever a session comes, goes, or gets a seat or loses it.
 uint32_t consoleSession() {
-    return look().console;
+    struct Look {
+        std::shared_ptr<const nlohmann::json> facts;
+        fs::file_time_type seats, sessions;
+        bool operator==(const Look&) const = default;
+    };
+    static std::mutex& mutex = *new std::mutex;
+    static Look& last = *new Look;
+    static uint32_t console = noSession;
+
+    std::error_code noSeats, noSessions;
+    const Look now = {machineFacts(),
+                      fs::last_write_time(systemPath("/run/systemd/seats"), noSeats),
+                      fs::last_write_time(systemPath("/run/systemd/sessions"), noSessions)};
+    if (noSeats || noSessions)
+        return look().console;
+    const std::lock_guard lock(mutex);
+    if (now != last || console == noSession) {  // it may not have answered in time
+        console = look().console;
+        last = now;
+    }
+    return console;
 }
 
 uint32_t ownSession() {

@@ -56,6 +56,24 @@ TEST(Session, loginManagerKnowsThoseWithADesktop) {
     EXPECT_EQ(host::consoleUser().code(), Error::NobodyLoggedOn);
 }
 
+TEST(Session, loginManagerIsAskedForTheConsoleWhenThatMayHaveChanged) {
+    host::TestHost machine;
+    const auto showAtConsole = [&](const std::string& id) {
+        installLoginManager(machine, id + " 0 root seat0\n",
+                            "Id=" + id + "\nUser=0\nType=x11\nActive=yes\nSeat=seat0\n");
+    };
+    machine.system("/run/systemd/seats/seat0", "");
+    machine.system("/run/systemd/sessions/3", "");
+    showAtConsole("3");
+    EXPECT_EQ(host::consoleSession(), 3u);
+    showAtConsole("4");
+    EXPECT_EQ(host::consoleSession(), 3u) << "nothing was written";
+    machine.system("/run/systemd/sessions/4", "");
+    EXPECT_EQ(host::consoleSession(), 4u);
+    machine.set({{"consoleSession", 5}});
+    EXPECT_EQ(host::consoleSession(), 5u);
+}
+
 TEST(Session, withoutALoginManagerThereIsOnlyTheServices) {
     host::TestHost machine;
     installLoginManager(machine, "", "");
