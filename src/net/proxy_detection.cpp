@@ -58,12 +58,15 @@ std::optional<std::string> detectInNewProcess(const Order& order) {
     LOG(SOCK_PROXY, DBG1) << "Waiting " << order.timeoutSeconds
                           << " seconds for proxy detect results...";
     const std::chrono::seconds limit(order.timeoutSeconds);
-    if (!host::waitFor(process, {limit + 1s, &AThread::current().stopFlag()})) {
+    const auto end = host::waitFor(process, {limit + 1s, &AThread::current().stopFlag()});
+    if (!end) {
         // Still searching, it would make the file again, with passwords in it.
         host::kill(process);
-        [[maybe_unused]] const auto end = host::waitFor(process, {1s});
+        [[maybe_unused]] const auto killed = host::waitFor(process, {1s});
     }
     const auto answer = SettingsFile(file).read();
+    if (!end)  // a copy that it was just writing goes with the next one
+        host::replaceFile(file.path(), "");
     return answer && answer->size() <= largestAnswer ? *answer : std::string();
 }
 

@@ -131,7 +131,6 @@ TEST_F(Detection, followsNoLinkThatTheUserCouldntFollowHimself) {
     user.join();
     EXPECT_FALSE(m_factory.getLastGoodProxy({"appliance.invalid", 443}));
     EXPECT_EQ(host::contentOf(secret), text);
-    EXPECT_TRUE(fs::is_empty(m_dataFolder));
 }
 
 // With this protection nobody could read what another process stores, so none is started.
