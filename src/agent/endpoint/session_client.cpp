@@ -91,19 +91,9 @@ void SessionClient::spawnSession(const std::string& startInfo) {
         LOG(NONE, NOTICE) << "ignoring invalid spawnSession request";
         return;
     }
-    // Any user may have links.
-    constexpr int mostWaiting = 10;
-    if (m_waiting == mostWaiting) {
+    constexpr int mostWaiting = 10;  // any user may have links
+    if (!m_worker.perform([this, startInfo] { prepareSession(startInfo); }, mostWaiting))
         LOG(NONE, ERROR) << "ignoring spawnSession request since too many others wait";
-        return;
-    }
-    ++m_waiting;
-    m_requests.enqueue([this, startInfo] {
-        prepareSession(startInfo);
-        --m_waiting;
-    });
-    if (!m_thread.isRunning())
-        m_thread.start("wqc", [this] { m_requests.exec(); });
 }
 
 void SessionClient::prepareSession(const std::string& startInfo) {

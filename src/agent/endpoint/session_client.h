@@ -1,6 +1,5 @@
 #pragma once
 
-#include <atomic>
 #include <memory>
 #include <mutex>
 #include <string>
@@ -10,7 +9,7 @@
 #include "runtime/clocks.h"
 #include "runtime/context.h"
 #include "runtime/signals.h"
-#include "runtime/thread.h"
+#include "runtime/worker.h"
 #include "socket/http_response.h"
 
 namespace harlen {
@@ -48,9 +47,7 @@ private:
     clocks::Seconds m_lastCheck;
 
     const std::unique_ptr<CallDelegator> m_delegator;
-    std::atomic<int> m_waiting = 0;
-    ev::RunnableQueue m_requests;
-    CThread m_thread;  // last
+    Worker m_worker{"wqc"};  // last
 };
 
 }  // namespace harlen

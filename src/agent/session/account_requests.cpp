@@ -84,22 +84,15 @@ AccountRequests::AccountRequests(ThinHarlenClientSession& session,
 void AccountRequests::perform(Task request) {
     // Whoever asks so much faster than we answer would fill the memory. This ends the connection.
     constexpr int mostWaiting = 100;
-    if (m_waiting == mostWaiting)
+    if (!m_worker.perform(std::move(request), mostWaiting))
         throw std::runtime_error("too many requests about accounts");
-    ++m_waiting;
-    m_requests.enqueue([this, request = std::move(request)]() mutable {
-        runLogged(request);
-        --m_waiting;
-    });
-    if (!m_thread.isRunning())
-        m_thread.start("accounts", [this] { m_requests.exec(); });
 }
 
 void AccountRequests::afterwards(Task call) {
-    if (m_thread.isRunning())
-        m_requests.enqueue([this, call = std::move(call)]() mutable { answer(std::move(call)); });
-    else
+    if (m_worker.isIdle())
         answer(std::move(call));
+    else
+        m_worker.perform([this, call = std::move(call)]() mutable { answer(std::move(call)); });
 }
 
 void AccountRequests::discover(const std::string& jobId) {

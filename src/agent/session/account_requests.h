@@ -1,6 +1,5 @@
 #pragma once
 
-#include <atomic>
 #include <memory>
 #include <string>
 
@@ -8,7 +7,7 @@
 #include "agent/session/thin_session.h"
 #include "crypto/credentials_engine.h"
 #include "runtime/context.h"
-#include "runtime/thread.h"
+#include "runtime/worker.h"
 
 namespace harlen {
 
@@ -37,10 +36,8 @@ private:
     ThinHarlenClientSession& m_session;
     const std::unique_ptr<CallDelegator> m_sessionThread;
     crypto::CredentialsEngine m_keys;
-    std::atomic<int> m_waiting = 0;
-    ev::RunnableQueue m_requests;
     signals::has_slots m_slots;
-    CThread m_thread;  // last
+    Worker m_worker{"accounts"};  // last
 };
 
 }  // namespace harlen
