@@ -205,7 +205,8 @@ Result<FileLock> FileLock::take(std::string_view path, Wait wait) {
             error = fromErrno(errno);
             return true;
         }
-        std::this_thread::sleep_for(std::min(slice, std::chrono::milliseconds(10)));
+        // Short, or somebody who takes it again and again leaves us no gap.
+        std::this_thread::sleep_for(std::min(slice, std::chrono::milliseconds(2)));
         return false;
     });
     if (error || over)
