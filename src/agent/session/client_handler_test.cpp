@@ -85,11 +85,11 @@ TEST_F(ClientHandler, doesntWaitForEverToBeAccepted) {
     m_appliance.once("thinHarlenAuthenticate", {});
     m_session.requestConnect();
     EXPECT_EQ(m_agent.next(), "connecting");
-    for (int i = 0; i < 10; ++i) {
-        m_appliance.wait("thinControlPing");
+    m_appliance.wait("thinHarlenAuthenticate");
+    for (int i = 0; i < 15; ++i) {
         m_appliance.tell({"send thinControlPing time=1"});
-        m_appliance.wait("thinControlPong");  // the agent's next ping has its time now
-        host::shiftClocks(0s, 30s);
+        m_appliance.wait("thinControlPong");
+        host::shiftClocks(0s, 20s);  // twice that is no silence yet, should it come too early
     }
     EXPECT_EQ(m_agent.next(), "disconnected");
 }
