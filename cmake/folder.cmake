@@ -15,6 +15,10 @@ if(VORLA_SANITIZE)
   if(VORLA_SANITIZE MATCHES thread)
     target_compile_options(vorla-flags INTERFACE -Wno-tsan)
   endif()
+else()
+  # The protection that Debian gives its own programs. The sanitizers have better.
+  target_compile_options(vorla-flags INTERFACE -fstack-protector-strong -U_FORTIFY_SOURCE -D_FORTIFY_SOURCE=2)
+  target_link_options(vorla-flags INTERFACE -Wl,-z,relro -Wl,-z,now)
 endif()
 
 # Programs find each other beside themselves.
