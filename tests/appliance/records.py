@@ -39,7 +39,7 @@ def read_pairs(data):
 
 def write_pairs(pairs):
     return b";".join(_escape(key, b"=") + b"=" + _escape(value, b";")
-                     for key, value in sorted(pairs.items()))
+                     for key, value in pairs.items())
 
 
 def read_items(data):
@@ -75,8 +75,8 @@ def record(table):
     def write(values):
         if isinstance(values, str):  # the text itself, which may also be nonsense
             return values.encode()
-        return write_pairs({keys[name][0]: keys[name][1].write(value)
-                            for name, value in values.items()})
+        return write_pairs(dict(sorted((keys[name][0], keys[name][1].write(value))
+                                       for name, value in values.items())))
 
     return Form(read, write, lambda values: say_fields(values, dict(table.values())))
 

@@ -39,6 +39,8 @@ class Messages(unittest.TestCase):
              {"jobId": "1234", "count": 12, "message": ""}),
             ("thinEphemeralCertificateGot", b"\x011\x02\x30\xff\x00",
              {"requestId": "1", "certificate": "MP8=", "error": ""}),
+            ("thinAccountRotateResult", b"\x011\x00\x082=a;10=b",
+             {"requestId": "1", "error": "", "failures": {"2": "a", "10": "b"}}),
         ):
             with self.subTest(name):
                 self.assertEqual(BY_NAME[name].unpack(Frame(0, payload)), fields)
