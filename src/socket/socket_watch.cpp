@@ -22,6 +22,11 @@ void SocketWatch::restart(const host::Wait& wait) {
     m_waiting = begin(wait, m_outer);
 }
 
+host::Wait SocketWatch::share(int attempts) const {
+    const auto left = m_waiting.rest().limit;
+    return {left < std::chrono::milliseconds(0) ? left : left / attempts};
+}
+
 host::Waiting SocketWatch::begin(host::Wait wait, const SocketWatch* outer) {
     constexpr std::chrono::milliseconds none(0);
     const auto left = outer ? outer->m_waiting.rest().limit : wait.limit;

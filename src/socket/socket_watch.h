@@ -21,6 +21,9 @@ public:
 
     void restart(const host::Wait& wait);
 
+    // For the next of so many attempts that are left: an equal part of the time.
+    host::Wait share(int attempts) const;
+
     // For the sockets: TimedOut or Cancelled when the calling thread has to give up. The second
     // waits until the socket is ready or that happens.
     static host::ErrorCode over();

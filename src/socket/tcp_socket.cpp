@@ -51,12 +51,11 @@ bool CTCPSocket::connect(const std::string& host, uint16_t port, const host::Wai
         m_connectError = found.status ? found.status : SocketError::HostUnknown;
         fail(method, "failed to lookup hostname in DNS -- " + host);
     }
-    if (!net::isIPv6Enabled())
-        found.addresses.resize(1);
 
     const SocketWatch watch(wait);
-    int attempt = 0;
+    int attempt = 0, left = int(found.addresses.size());
     for (net::SocketAddress& address : found.addresses) {
+        const host::Wait share = watch.share(left--);
         address.setPort(port);
         LOG(SOCK, DBG1) << m_label << "(" << attempt++ << ") connecting to: " << host << ":"
                         << port;
@@ -65,7 +64,7 @@ bool CTCPSocket::connect(const std::string& host, uint16_t port, const host::Wai
                 m_connectError = SocketError::InProgress;
                 return false;
             }
-            if (isConnectDone()) {
+            if (isConnectDone(share)) {
                 logSocketEvent("connected");
                 donateConnectedSocketHandle(getHandle(), host, port, {}, 0);
                 return m_connected;
@@ -90,7 +89,8 @@ bool CTCPSocket::startConnecting(const net::SocketAddress& address) {
            host::keepSocketError() == SocketError::InProgress;
 }
 
-bool CTCPSocket::isConnectDone() const {
+bool CTCPSocket::isConnectDone(const host::Wait& share) const {
+    const SocketWatch watch(share);
     if (waitFor(Writable))
         return false;
     int pending = 0;

@@ -27,10 +27,10 @@ public:
     CTCPSocket() = default;
     ~CTCPSocket() override;
 
-    // Tries the host's addresses one after another. The limit holds for all of them together, and
-    // for what a derived class does to begin; without one the system gives up in its own time. With
-    // 0 it returns false at once and leaves the attempt pending: when the handle has become
-    // writable, donate it to this socket. Throws for an unknown host.
+    // Tries the host's addresses one after another, each for its share of the time. The limit holds
+    // for all of them together, and for what a derived class does to begin; without one the system
+    // gives up in its own time. With 0 it returns false at once and leaves the attempt pending:
+    // when the handle has become writable, donate it to this socket. Throws for an unknown host.
     bool connect(const std::string& host, uint16_t port, const host::Wait& wait = {});
     // Why it didn't connect. 0: it wasn't the network.
     int connectError() const { return m_connectError; }
@@ -110,7 +110,7 @@ private:
     };
 
     bool startConnecting(const net::SocketAddress& address);
-    bool isConnectDone() const;
+    bool isConnectDone(const host::Wait& share) const;
     int giveUp(host::ErrorCode over) const;
     template <class Call>
     ssize_t transfer(WaitTypes wait, Event event, int& error, Call call);

@@ -2,8 +2,14 @@
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <sched.h>
+#include <sys/mount.h>
 
+#include <fstream>
+
+#include "config/site_settings.h"
 #include "host/socket_error.h"
+#include "host/test_network.h"
 #include "host/testing.h"
 #include "log/config.h"
 #include "peers/server.h"
@@ -63,6 +69,40 @@ TEST(TCPConnect, endsInTime) {
     std::thread aborter([&] { abort = true; });
     EXPECT_FALSE(second.connect("127.0.0.1", listener.port(), {-1ms, &abort}));
     aborter.join();
+}
+
+// A name that this thread finds in a hosts file of its own.
+class TwoAddresses {
+public:
+    TwoAddresses(const host::TestHost& machine, const std::string& first,
+                 const std::string& second) {
+        const std::string file = machine.path() + "hosts";
+        std::ofstream(file) << first << " twofold\n" << second << " twofold\n";
+        isThere = unshare(CLONE_NEWNS) == 0 &&
+                  mount("none", "/", nullptr, MS_REC | MS_PRIVATE, nullptr) == 0 &&
+                  mount(file.c_str(), "/etc/hosts", nullptr, MS_BIND, nullptr) == 0;
+    }
+    ~TwoAddresses() {
+        if (isThere)
+            umount("/etc/hosts");
+    }
+
+    bool isThere;
+};
+
+TEST(TCPConnect, leavesTimeForTheNextAddress) {
+    const host::TestHost machine;
+    const host::TestNetwork network;
+    const TwoAddresses name(machine, "fd00::6", "127.0.0.1");  // nobody has the first one
+    if (!network || !name.isThere)
+        GTEST_SKIP() << network.reason;
+    network.ip("address add fd00::5/64 dev eth0 nodad");
+    setSiteSetting("IPV6", "1");
+    const peers::Listener listener;
+    CTCPSocket socket;
+    EXPECT_TRUE(socket.connect("twofold", listener.port(), {2s}));
+    EXPECT_EQ(socket.getPeerAddress(), "127.0.0.1");
+    clearSiteSettings();
 }
 
 TEST(TCPConnect, canBeLeftPending) {
