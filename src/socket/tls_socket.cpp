@@ -252,10 +252,10 @@ int COpenSSLSocket::verify() const {
         const bool isIdentified = m_role == Server || !m_settings.preSharedKeys.empty();
         return isIdentified ? code : X509_V_ERR_APPLICATION_VERIFICATION;
     }
-    if (code != X509_V_ERR_DEPTH_ZERO_SELF_SIGNED_CERT &&
-        code != X509_V_ERR_UNABLE_TO_GET_ISSUER_CERT_LOCALLY)
+    if (code == X509_V_OK)
         return code;
 
+    // The machine's authorities are kept up to date. Those of the settings may have expired.
     std::vector<std::string> others;
     const STACK_OF(X509)* const chain = SSL_get_peer_cert_chain(connection);
     for (int i = 0; i < sk_X509_num(chain); ++i) {

@@ -75,6 +75,20 @@ TEST_F(TLSSocket, verifiesTheServer) {
     EXPECT_EQ(statusOf("localhost"), 3);
 }
 
+TEST_F(TLSSocket, knowsTheRenewalOfAnAuthorityThatHasExpired) {
+    const auto makeExpired = [&](const std::string& name, const std::string& from) {
+        m_certificates.run({"openssl", "x509", "-in", m_certificates.pem(from), "-signkey",
+                            m_certificates.key(from), "-days", "-1", "-out",
+                            m_certificates.pem(name)});
+    };
+    makeExpired("old root", "root");
+    trustInSite("old root");
+    EXPECT_EQ(statusOf("localhost"), 1);
+    trustOnMachine("root");
+    EXPECT_EQ(statusOf("localhost"), 0);
+    EXPECT_EQ(statusOf("127.0.0.1"), 2);
+}
+
 // The library finds nothing wrong with a server that shows no certificate at all.
 TEST_F(TLSSocket, doesNotVerifyAnAnonymousServer) {
     TLSSettings settings;
