@@ -7,6 +7,7 @@
 #include <netinet/ether.h>
 #include <resolv.h>
 
+#include <algorithm>
 #include <array>
 #include <cerrno>
 #include <cstring>
@@ -202,8 +203,12 @@ Result<std::vector<Interface>> interfaces() {
     if (!error)
         error = readTable<rtmsg>(RTM_GETROUTE, [&](const Entry<rtmsg>& route) {
             const Bytes gateway = route.attribute(RTA_GATEWAY);
-            if (route->rtm_dst_len == 0 && !gateway.empty())
-                found[route.number(RTA_OIF)].gateways.push_back(gateway);
+            if (route->rtm_dst_len != 0 || gateway.empty())
+                return;
+            // Several routes may lead over it.
+            std::vector<Bytes>& gateways = found[route.number(RTA_OIF)].gateways;
+            if (std::ranges::find(gateways, gateway) == gateways.end())
+                gateways.push_back(gateway);
         });
     if (error)
         return Failure{error};
@@ -238,7 +243,7 @@ Result<Bytes> hardwareAddressOf(const Bytes& neighbour, std::string_view interfa
     return over ? Failure{over} : known;
 }
 
-Result<std::vector<ServiceRecord>> serviceRecords(std::string_view name) {
+Result<std::vector<SrvRecord>> serviceRecords(std::string_view name) {
     struct __res_state resolver {};
     if (res_ninit(&resolver) != 0)
         return Failure{SocketError::LookupFailed};
@@ -259,7 +264,7 @@ Result<std::vector<ServiceRecord>> serviceRecords(std::string_view name) {
     if (ns_initparse(answer.data(), size, &message) != 0)
         return Failure{SocketError::LookupFailed};
 
-    std::vector<ServiceRecord> records;
+    std::vector<SrvRecord> records;
     for (int i = 0; i < ns_msg_count(message, ns_s_an); ++i) {
         constexpr int targetOffset = 6;
         ns_rr record;

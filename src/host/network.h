@@ -25,12 +25,12 @@ Result<std::vector<Interface>> interfaces();
 // Of a machine that the interface reaches directly. TimedOut, after a second: there is none.
 Result<Bytes> hardwareAddressOf(const Bytes& neighbour, std::string_view interface);
 
-struct ServiceRecord {
+struct SrvRecord {
     uint16_t priority, weight, port;
     std::string target;
 };
 // The DNS server's SRV records, in its order. DnsNameUnknown: there is no such name,
 // DnsRecordsMissing: it has none, TimedOut: no server could tell.
-Result<std::vector<ServiceRecord>> serviceRecords(std::string_view name);
+Result<std::vector<SrvRecord>> serviceRecords(std::string_view name);
 
 }  // namespace host

@@ -11,6 +11,8 @@ namespace net {
 
 namespace {
 
+constexpr size_t macSize = 6;
+
 bool isIPv4(const Bytes& address) {
     return address.size() == 4;
 }
@@ -27,27 +29,6 @@ Bytes withHostBits(Bytes address, int prefixLength, bool set) {
         prefixLength -= 8;
     }
     return address;
-}
-
-void findGateway(NetworkInterface& record, const host::Interface& adapter) {
-    constexpr size_t macSize = 6;
-    for (const Bytes& gateway : adapter.gateways) {
-        if (gateway.size() != record.ipAddress.size())
-            continue;
-        LOG(SOCK, DBG3) << "Found gateway with IP [" << addressBytesToString(gateway)
-                        << "] and subnet [" << addressBytesToString(record.subnetAddress) << "]";
-        const auto hardware = host::hardwareAddressOf(gateway, adapter.name);
-        if (!hardware) {
-            LOG(SOCK, WARNING) << "failed to resolve gateway's hwaddr: " << hardware.code();
-        } else if (hardware->size() == macSize) {
-            LOG(SOCK, DBG3) << "Found gateway MAC [" << formatMacAddress(*hardware) << "]";
-            record.gatewayAddress = gateway;
-            record.gatewayHardwareAddress = *hardware;
-            return;
-        }
-    }
-    LOG(SOCK, NOTICE) << "Failed to find all gateway information for IP [" << record.name << ":"
-                      << addressBytesToString(record.ipAddress) << "].";
 }
 
 void addAddress(std::vector<NetworkInterface>& list, const host::Interface& adapter,
@@ -82,7 +63,6 @@ void addAddress(std::vector<NetworkInterface>& list, const host::Interface& adap
         LOG(SOCK, DBG3) << "Skipping this IP address because of an empty subnet address";
         return;
     }
-    findGateway(record, adapter);
     LOG(SOCK, DBG3) << "Successfully enumerated [" << record.name << ":" << text << "]!";
     list.push_back(std::move(record));
 }
@@ -90,6 +70,30 @@ void addAddress(std::vector<NetworkInterface>& list, const host::Interface& adap
 void addAddresses(std::vector<NetworkInterface>& list, const host::Interface& adapter) {
     for (const auto& [address, prefixLength] : adapter.addresses)
         addAddress(list, adapter, address, prefixLength);
+}
+
+// Gives the gateway to all addresses of the adapter that have none yet, if it answers.
+void askGateway(const Bytes& gateway, const std::string& adapter,
+                std::vector<NetworkInterface>& interfaces) {
+    std::vector<NetworkInterface*> behindIt;
+    for (NetworkInterface& each : interfaces) {
+        if (each.name == adapter && each.ipAddress.size() == gateway.size() &&
+            each.gatewayAddress.empty())
+            behindIt.push_back(&each);
+    }
+    if (behindIt.empty())
+        return;
+    LOG(SOCK, DBG3) << "Found gateway with IP [" << addressBytesToString(gateway) << "]";
+    const auto hardware = host::hardwareAddressOf(gateway, adapter);
+    if (!hardware) {
+        LOG(SOCK, WARNING) << "failed to resolve gateway's hwaddr: " << hardware.code();
+        return;
+    }
+    LOG(SOCK, DBG3) << "Found gateway MAC [" << formatMacAddress(*hardware) << "]";
+    for (NetworkInterface* each : behindIt) {
+        each->gatewayAddress = gateway;
+        each->gatewayHardwareAddress = *hardware;
+    }
 }
 
 }  // namespace
@@ -112,6 +116,21 @@ std::optional<std::vector<NetworkInterface>> getNetworkInterfaces() {
     if (list.empty())
         add(true);
     return list;
+}
+
+void findGateways(std::vector<NetworkInterface>& interfaces) {
+    const auto adapters = host::interfaces();
+    for (const host::Interface& adapter : adapters ? *adapters : std::vector<host::Interface>()) {
+        if (adapter.hardware.size() != macSize)  // a tunnel, whose other end has no such address
+            continue;
+        for (const Bytes& gateway : adapter.gateways)
+            askGateway(gateway, adapter.name, interfaces);
+    }
+    for (const NetworkInterface& each : interfaces) {
+        if (each.gatewayAddress.empty())
+            LOG(SOCK, NOTICE) << "Failed to find all gateway information for IP [" << each.name
+                              << ":" << addressBytesToString(each.ipAddress) << "].";
+    }
 }
 
 bool LocalAddressCache::contains(const Bytes& address) {

@@ -11,9 +11,10 @@
 namespace net {
 
 // One entry for each address. IPv6 only when it is enabled, without those that are good for one
-// cable only. It may take a second for each gateway that doesn't answer. None when the system
-// doesn't tell, which is logged.
+// cable only. None when the system doesn't tell, which is logged.
 std::optional<std::vector<NetworkInterface>> getNetworkInterfaces();
+// Adds their gateways, which they come without. It waits a second for each that doesn't answer.
+void findGateways(std::vector<NetworkInterface>& interfaces);
 
 // The IPv4 addresses of this machine, which it asks for once. Any thread may use it.
 class LocalAddressCache {

@@ -2,9 +2,12 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 #include "config/site_settings.h"
 #include "host/test_network.h"
 #include "host/testing.h"
+#include "log/config.h"
 
 namespace {
 
@@ -17,7 +20,8 @@ protected:
     // What is known of each address.
     std::vector<std::string> texts() {
         std::vector<std::string> texts;
-        const auto interfaces = net::getNetworkInterfaces();
+        auto interfaces = net::getNetworkInterfaces();
+        net::findGateways(*interfaces);
         for (const net::NetworkInterface& interface : *interfaces)
             texts.push_back(interface.toString());
         return texts;
@@ -63,6 +67,19 @@ TEST_F(LocalNetwork, knowsThisMachine) {
     m_machine.set({{"interfaces", {{{"name", "eth0"}, {"addresses", {"10.0.0.5/20"}}}}}});
     EXPECT_TRUE(cache.contains({10, 0, 0, 5}));
     EXPECT_FALSE(cache.contains({10, 0, 0, 6}));
+}
+
+TEST_F(LocalNetwork, asksASilentGatewayOnce) {
+    const host::TestNetwork network;
+    if (!network)
+        GTEST_SKIP() << network.reason;
+    network.ip("address add 10.0.0.5/20 dev eth0");
+    network.ip("address add 10.1.0.5/20 dev eth0");
+    network.ip("route add default via 10.0.0.1");
+    network.ip("route add default via 10.0.0.1 metric 7");
+    const tavlo::Capture log(tavlo::Category::SOCK, tavlo::Level::WARNING);
+    EXPECT_EQ(texts().size(), 2u);
+    EXPECT_EQ(std::ranges::count(log.texts(), "failed to resolve gateway's hwaddr: 1460"), 1);
 }
 
 TEST_F(LocalNetwork, knowsItsAddressWithoutACable) {

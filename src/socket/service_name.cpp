@@ -30,7 +30,7 @@ std::map<int, std::vector<net::HostPortPair>> CNetworkServiceName::resolve() con
 
     // Those of weight 0 come first, in the order of the answer.
     std::multimap<std::pair<int, uint32_t>, net::HostPortPair> sorted;
-    for (const host::ServiceRecord& record : *records) {
+    for (const host::SrvRecord& record : *records) {
         const auto target =
             net::parseHostPortPair(record.target + ":" + std::to_string(record.port));
         if (!target)  // the domain doesn't offer the service, or no host can have that name

@@ -130,6 +130,7 @@ CGuid getUniqueId() {
 wire::NetworkInterfaces networkInterfaces() {
     auto list = net::getNetworkInterfaces().value_or(wire::NetworkInterfaces());
     list.resize(std::min(list.size(), limit<HarlenClient::i_networkInterfaces>));
+    net::findGateways(list);
     return list;
 }
 
