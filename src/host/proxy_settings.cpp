@@ -4,6 +4,7 @@
 #include <cstdlib>
 #include <sstream>
 
+#include "host/dhcp_lease.h"
 #include "host/files.h"
 #include "host/registry.h"
 #include "host/root.h"
@@ -57,7 +58,8 @@ Result<ProxySettings> machineProxySettings() {
 }
 
 std::vector<std::string> pacCandidates() {
-    std::vector<std::string> urls;
+    std::vector<std::string> urls = leasedPacUrls();
+    const auto leased = urls.size();
     const auto resolver = readFile(systemPath("/etc/resolv.conf"));
     std::istringstream lines(resolver ? *resolver : "");
     for (std::string line; std::getline(lines, line);) {
@@ -66,7 +68,7 @@ std::vector<std::string> pacCandidates() {
         words >> word;
         if (word != "search" && word != "domain")
             continue;
-        urls.clear();  // the last such line counts
+        urls.resize(leased);  // the last such line counts
         while (words >> word) {
             if (word != ".")
                 urls.push_back("http://wpad." + word + "/wpad.dat");
