@@ -146,7 +146,7 @@ std::vector<ProxyCandidate> resolveProxyScripts(const std::vector<HostPortPair>&
     run->pacUrls = gathered.pacUrls;
     run->known = {gathered.routes.begin(), gathered.routes.end()};
     if (run->pacUrls.empty() && gathered.autoDetect)
-        run->pacUrls = {"http://wpad/wpad.dat"};
+        run->pacUrls = {""};  // that of the network
     if (run->pacUrls.empty())
         return {};
 

@@ -4,7 +4,10 @@
 #include "host/pac.h"
 #include "host/proxy_settings.h"
 #include "log/log.h"
+#include "net/proxy_logon.h"
+#include "security/winnt_credential.h"
 #include "socket/http_request.h"
+#include "socket/socket_watch.h"
 #include "socket/tls_socket.h"
 #include "text/strings.h"
 #include "text/uri.h"
@@ -27,7 +30,23 @@ std::string authorityOf(const uri& address) {
     return address.host.value_or("") + (port.empty() ? "" : ":" + port);
 }
 
-// Throws std::exception when there is no complete answer.
+std::unique_ptr<CTCPSocket> connect(const HostPortPair& server, bool useTLS,
+                                    const AbortFlag& abort) {
+    std::unique_ptr<CTCPSocket> socket;
+    if (useTLS)
+        socket = std::make_unique<CTCPSSLClientSocket>();
+    else
+        socket = std::make_unique<CTCPSocket>();
+    if (!socket->connect(server.host(), server.port(), {connectTimeout, &abort}))
+        throw std::runtime_error("no connection to " + server.ToString());
+    const auto* const secure = dynamic_cast<const COpenSSLSocket*>(socket.get());
+    if (secure && !secure->isVerified())
+        throw std::runtime_error("not verified: " + server.ToString());
+    return socket;
+}
+
+// Logs on as this process where the server wants that. Throws std::exception when there is no
+// complete answer.
 CHTTPResponse get(const uri& address, const AbortFlag& abort) {
     const bool useTLS = equalsIgnoreCase(address.scheme, "https");
     if (!useTLS && !equalsIgnoreCase(address.scheme, "http"))
@@ -38,18 +57,25 @@ CHTTPResponse get(const uri& address, const AbortFlag& abort) {
     if (!server)
         throw std::runtime_error("bad address " + authority);
 
-    CTCPSocket plain;
-    CTCPSSLClientSocket secure;
-    CTCPSocket& socket = useTLS ? secure : plain;
-    if (!socket.connect(server->host(), server->port(), {connectTimeout, &abort}))
-        throw std::runtime_error("no connection to " + authority);
-    if (useTLS && !secure.isVerified())
-        throw std::runtime_error("not verified: " + authority);
-
     CHTTPRequest request(
         authority, CHTTPRequest::Get10,
         (address.path.empty() ? "/" : address.path) + (address.query ? "?" + *address.query : ""));
-    return request.exchange(socket, {exchangeTimeout, &abort}, largestScript);
+    request.setHeader("Connection", "Keep-Alive");  // NTLM logs a connection on
+    ProxyLogon logon(std::make_shared<WinntCredential>(), server->host());
+    std::unique_ptr<CTCPSocket> socket;
+    while (true) {
+        if (!socket)
+            socket = connect(*server, useTLS, abort);
+        CHTTPResponse page = request.exchange(*socket, {exchangeTimeout, &abort}, largestScript);
+        security::WipedVector<char> words;
+        if (page.getStatusCode() != 401 || !logon.choose(page.getHeaders("WWW-Authenticate")) ||
+            !logon.answer(words))
+            return page;
+        LOG(SOCK_PROXY, DBG1) << "PAC URL requires authentication";
+        request.setHeader("Authorization", {words.data(), words.size()});
+        if (!page.keepsConnection())
+            socket.reset();
+    }
 }
 
 host::Result<std::string> fetch(std::string url, const AbortFlag& abort) {
@@ -76,6 +102,22 @@ host::Result<std::string> fetch(std::string url, const AbortFlag& abort) {
     return host::Failure{waiting.over() ? TimedOut : NotFetched};
 }
 
+// The script of the network that this machine is in.
+host::Result<std::string> discover(const AbortFlag& abort) {
+    std::vector<std::string> urls = host::pacCandidates();
+    urls.push_back("http://wpad/wpad.dat");
+    const SocketWatch watch({connectTimeout + exchangeTimeout, &abort});
+    int left = int(urls.size());
+    for (const std::string& url : urls) {
+        if (abort)
+            break;
+        const SocketWatch attempt(watch.share(left--));
+        if (auto script = fetch(url, abort))
+            return script;
+    }
+    return host::Failure{host::Error::ProxyScriptNotFound};
+}
+
 }  // namespace
 
 void ProxyResolver::SetPacURL(const std::string& url) {
@@ -85,7 +127,7 @@ void ProxyResolver::SetPacURL(const std::string& url) {
 
 host::Result<std::string> ProxyResolver::evaluate(const std::string& url, const std::string& host) {
     if (!m_script) {
-        auto script = fetch(m_pacUrl, m_abort);
+        auto script = m_pacUrl.empty() ? discover(m_abort) : fetch(m_pacUrl, m_abort);
         if (!script)
             return script;
         m_script = textOfAnyEncoding(*script).value_or("");
@@ -100,12 +142,16 @@ host::Result<std::string> ProxyResolver::evaluate(const std::string& url, const 
 std::optional<ProxyServerList> ProxyResolver::GetProxyForURL(const std::string& scheme,
                                                              const HostPortPair& destination) {
     TRACE(SOCK_PROXY, DBG3, "net::ProxyResolverWinHTTP::GetProxyForURL");
-    LOG(SOCK_PROXY, DBG1) << "Processing PAC URL: " << withoutUser(m_pacUrl);
+    if (m_pacUrl.empty())
+        LOG(SOCK_PROXY, DBG1) << "Auto-detecting PAC URL";
+    else
+        LOG(SOCK_PROXY, DBG1) << "Processing PAC URL: " << withoutUser(m_pacUrl);
     const auto answer = evaluate(scheme + "://" + destination.ToString(), destination.host());
     if (!answer) {
-        if (answer.code() == host::Error::LogonRequired)
-            LOG(SOCK_PROXY, DBG1) << "PAC URL requires authentication";
-        LOG(SOCK_PROXY, ERROR) << "WinHttpGetProxyForURL failed: " << answer.code();
+        if (answer.code() == host::Error::ProxyScriptNotFound)
+            LOG(SOCK_PROXY, DBG1) << "Couldn't autodetect PAC file location";
+        else
+            LOG(SOCK_PROXY, ERROR) << "WinHttpGetProxyForURL failed: " << answer.code();
         return {};
     }
     if (answer->empty()) {

@@ -21,7 +21,7 @@ class ProxyResolver {
 public:
     explicit ProxyResolver(const AbortFlag& abort) : m_abort(abort) {}
 
-    void SetPacURL(const std::string& url);
+    void SetPacURL(const std::string& url);  // empty: the network tells where its script is
 
     // The proxies to try, in their order. Nothing when the script can't tell, which is logged.
     std::optional<ProxyServerList> GetProxyForURL(const std::string& scheme,

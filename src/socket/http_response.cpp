@@ -65,16 +65,17 @@ void CHTTPResponse::parseStatusLine(const std::string& line) {
     std::string_view reason = line;
     const std::string_view version = takeUntil(' ', reason), code = takeUntil(' ', reason);
     std::from_chars(code.data(), code.data() + code.size(), m_statusCode);
+    m_keepsByDefault = version == "HTTP/1.1";
     LOG(SOCK_HTTP, DBG2) << "parsed HTTP response into '" << version << "' '" << m_statusCode
                          << "' '" << reason << "'";
 }
 
 void CHTTPResponse::parseHeader(const std::string& line) {
-    if (isBlank(line[0])) {
+    if (isBlank(line[0]) && !m_lastHeader.empty()) {
         const std::string_view text = trim(line);
         LOG(SOCK_HTTP, DBG2) << "continuing HTTP header '" << m_lastHeader << "': '"
                              << loggableValue(m_lastHeader, text) << "'";
-        m_headers[m_lastHeader] += text;
+        m_headers[m_lastHeader].back() += text;
         return;
     }
     std::string_view value = line;
@@ -83,12 +84,24 @@ void CHTTPResponse::parseHeader(const std::string& line) {
     m_lastHeader = toLower(std::string(name));
     LOG(SOCK_HTTP, DBG2) << "parsed HTTP header into '" << name << "': '"
                          << loggableValue(m_lastHeader, value) << "'";
-    m_headers[m_lastHeader] = value;
+    m_headers[m_lastHeader].emplace_back(value);
 }
 
 std::string CHTTPResponse::getHeader(const std::string& name) const {
     const auto header = m_headers.find(toLower(name));
-    return header == m_headers.end() ? std::string() : header->second;
+    return header == m_headers.end() ? std::string() : header->second.back();
+}
+
+std::vector<std::string> CHTTPResponse::getHeaders(const std::string& name) const {
+    const auto header = m_headers.find(toLower(name));
+    return header == m_headers.end() ? std::vector<std::string>() : header->second;
+}
+
+bool CHTTPResponse::keepsConnection() const {
+    const std::string connection = getHeader("connection");
+    return m_headers.contains("content-length") &&
+           (m_keepsByDefault ? !equalsIgnoreCase(connection, "close")
+                             : equalsIgnoreCase(connection, "keep-alive"));
 }
 
 void CHTTPResponse::readBody(size_t largest) {

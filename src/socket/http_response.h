@@ -4,6 +4,7 @@
 #include <map>
 #include <stdexcept>
 #include <string>
+#include <vector>
 
 #include "socket/tcp_socket.h"
 
@@ -23,7 +24,11 @@
 class CHTTPResponse {
 public:
     unsigned getStatusCode() const { return m_statusCode; }
-    std::string getHeader(const std::string& name) const;  // in any letter case
+    // In any letter case. Of a header that comes several times the first gives the last value.
+    std::string getHeader(const std::string& name) const;
+    std::vector<std::string> getHeaders(const std::string& name) const;
+    // Whether the server takes another request on the same connection, behind the body.
+    bool keepsConnection() const;
     const std::string& getBody() const { return m_body; }
 
     static constexpr size_t largestBody = 64 << 20;
@@ -52,7 +57,8 @@ private:
     const char* m_awaited = "header";
     int64_t m_left = -1;  // until the end; negative: that of the connection
     unsigned m_statusCode = 0;
-    std::map<std::string, std::string> m_headers;  // by name in lower case
+    bool m_keepsByDefault = false;
+    std::map<std::string, std::vector<std::string>> m_headers;  // by name in lower case
     std::string m_lastHeader;
     std::string m_body;
 };

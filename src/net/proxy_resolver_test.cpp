@@ -1,0 +1,93 @@
+#include "net/proxy_resolver.h"
+
+#include <gtest/gtest.h>
+
+#include "host/logon/test_ntlm.h"
+#include "net/gss/sspi_manager.h"
+#include "peers/server.h"
+#include "platform/base64.h"
+
+namespace net {
+namespace {
+
+const std::string script = "function FindProxyForURL() { return 'PROXY found:1'; }";
+
+class Resolver : public testing::Test {
+protected:
+    // The first proxy that the script names.
+    std::string resolve(const std::string& url) {
+        ProxyResolver resolver(m_abort);
+        resolver.SetPacURL(url);
+        const auto proxies = resolver.GetProxyForURL("https", {"appliance.example", 443});
+        return proxies && !proxies->empty() ? proxies->front().ToURI() : "";
+    }
+    static std::string urlOf(const peers::Server& server) {
+        return "http://127.0.0.1:" + std::to_string(server.port()) + "/wpad.dat";
+    }
+
+    host::TestHost m_machine;
+    const host::TestNtlm m_ntlm{m_machine};  // whose user is also the one that runs this process
+    const AbortFlag m_abort = false;
+};
+
+const std::string wantsLogon = "HTTP/1.1 401 Who?\r\nContent-Length: 4\r\n";
+
+// Has the script for those who log on.
+void serveMembers(CTCPSocket& client, const std::string& scheme, const std::string& offers) {
+    GSS::SSPIContext logon(GSS::SSPIManager().createCredential(
+        GSS::AcceptOnly, nullptr, scheme == "NTLM" ? GSS::mechNTLM() : GSS::mechSPNEGO()));
+    const std::string words = "Authorization: " + scheme + " ";
+    for (std::string head; !(head = peers::readHead(client)).empty();) {
+        const size_t at = head.find(words);
+        if (at == head.npos) {
+            peers::send(client, wantsLogon + offers + "\r\nWho?");
+            if (offers.find("close") != offers.npos)
+                return;
+            continue;
+        }
+        const size_t start = at + words.size();
+        const std::string challenge = base64Encode(
+            logon.acceptSecContext(base64Decode(head.substr(start, head.find('\n', at) - start))));
+        if (logon.isEstablished())
+            return peers::send(client, "HTTP/1.1 200 OK\r\n\r\n" + script);
+        peers::send(client,
+                    wantsLogon + "WWW-Authenticate: " + scheme + " " + challenge + "\r\n\r\nWho?");
+    }
+}
+
+TEST_F(Resolver, logsOnWhereTheScriptIsForMembers) {
+    const std::string negotiate = "WWW-Authenticate: Negotiate\r\n",
+                      ntlm = "WWW-Authenticate: NTLM\r\n", basic = "WWW-Authenticate: Basic\r\n";
+    const struct {
+        std::string scheme, offers, found;
+        int connections;
+    } cases[] = {
+        {"Negotiate", negotiate + ntlm, "found:1", 1},
+        {"NTLM", ntlm + basic, "found:1", 1},
+        {"NTLM", ntlm + "Connection: close\r\n", "found:1", 2},
+        {"Basic", basic, "", 1},
+    };
+    for (const auto& test : cases) {
+        std::atomic<int> connections = 0;
+        peers::Server server([&](CTCPSocket& client) {
+            ++connections;
+            serveMembers(client, test.scheme, test.offers);
+        });
+        EXPECT_EQ(resolve(urlOf(server)), test.found) << test.offers;
+        EXPECT_EQ(connections, test.connections) << test.offers;
+    }
+}
+
+TEST_F(Resolver, findsTheScriptOfTheNetwork) {
+    peers::Server server([](CTCPSocket& client) {
+        peers::readHead(client);
+        peers::send(client, "HTTP/1.1 200 OK\r\n\r\n" + script);
+    });
+    m_machine.set({{"interfaces", {{{"name", "eth0"}, {"addresses", {"10.0.0.5/24"}}}}}});
+    m_machine.system("/run/NetworkManager/devices/2",
+                     "[dhcp4]\ndhcp4.ip_address=10.0.0.5\ndhcp4.wpad=" + urlOf(server) + "\n");
+    EXPECT_EQ(resolve(""), "found:1");
+}
+
+}  // namespace
+}  // namespace net
