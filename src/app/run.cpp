@@ -12,7 +12,6 @@
 #include "runtime/clocks.h"
 #include "runtime/event_queue.h"
 #include "runtime/thread.h"
-#include "service/service_win32.h"
 #include "text/strings.h"
 
 using namespace std::chrono_literals;
@@ -96,8 +95,6 @@ int run(const AgentModes& modes, const CCmdLineArgs& arguments) {
         return 26;
     } catch (const dharl::Respawn&) {
         LOG(HARLEN_CLIENT, INFO) << "respawning harlen client";
-        if (isRunningAsService())
-            throw AServiceWin32::QuietRestartService();
         startAgain(arguments);
         return 29;
     } catch (const std::exception& error) {

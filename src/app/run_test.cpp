@@ -6,7 +6,6 @@
 #include "platform/folders.h"
 #include "runtime/event_queue.h"
 #include "runtime/thread.h"
-#include "service/service_win32.h"
 
 using namespace std::chrono_literals;
 
@@ -45,13 +44,9 @@ int beAgent() {
         return endAgent();
     };
     const auto start = host::monotonicTime();
-    try {
-        const int code = run({.service = agent, .full = agent});
-        const bool startsAgain = code >= 27 && !isRunningAsService();
-        return startsAgain && host::monotonicTime() - start < 10s ? 98 : code;
-    } catch (const AServiceWin32::QuietRestartService&) {
-        return 99;
-    }
+    const int code = run({.service = agent, .full = agent});
+    const bool startsAgain = code >= 27 && code <= 29 && !isRunningAsService();
+    return startsAgain && host::monotonicTime() - start < 10s ? 98 : code;
 }
 
 // --- And as its test
@@ -98,7 +93,7 @@ TEST_F(Run, leavesThatToTheSupervisorOfAService) {
     setenv("SERVICE", "1", 1);
     EXPECT_EQ(codeAfter("failure", "--service"), 27);
     EXPECT_EQ(starts("--service\n"), "--service\n");
-    EXPECT_EQ(codeAfter("respawn", "--service"), 99);
+    EXPECT_EQ(codeAfter("respawn", "--service"), 29);
 }
 
 TEST_F(Run, removesTheAgentAndStaysAwayForAnHour) {

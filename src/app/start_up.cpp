@@ -21,7 +21,6 @@
 #include "platform/shexec.h"
 #include "runtime/connections.h"
 #include "runtime/stack_trace.h"
-#include "service/service_win32.h"
 #include "text/strings.h"
 
 namespace {
@@ -108,7 +107,6 @@ void startUp(const CCmdLineArgs& arguments) {
     loadSite();
     setUpLog();
     logStart(arguments);
-    AServiceWin32::init(arguments);
     preloadLanguage();
     LOG(NONE, DBG1) << "Enabling crashdumps";
     initializeCrashDumps(arguments);

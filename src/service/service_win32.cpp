@@ -8,7 +8,6 @@
 #include "log/log.h"
 #include "platform/environment.h"
 #include "platform/folders.h"
-#include "platform/shexec.h"
 
 using namespace std::chrono_literals;
 using host::Error;
@@ -17,8 +16,6 @@ using host::ServiceControl;
 using host::ServiceState;
 
 namespace {
-
-constexpr auto restartOption = "--quiet-restart-service";
 
 std::atomic<AServiceWin32*> currentService = nullptr;  // the one that runs in this process
 
@@ -74,10 +71,6 @@ void AServiceWin32::serviceMain() {
             LOG(UTIL, ERROR) << "non-zero exit status from service -- " << result;
             endAsFailed();
         }
-    } catch (const QuietRestartService&) {
-        if (!shexec_background_detached_argv(
-                {CEnvironment::GetExePath().path(), restartOption, m_name}))
-            endAsFailed();
     } catch (const std::exception& error) {
         LOG(UTIL, ERROR) << "unhandled exception - " << error.what();
         endAsFailed();
@@ -123,24 +116,6 @@ void AServiceWin32::CreateDeadmanThread(std::chrono::milliseconds limit) {
     });
     const std::lock_guard lock(service->m_deadmanMutex);
     service->m_deadman = std::move(deadman);
-}
-
-void AServiceWin32::init(const CCmdLineArgs& arguments) {
-    const int at = arguments.find(restartOption, 1);
-    if (at < 0)
-        return;
-    if (at + 1 == int(arguments.size())) {
-        LOG(UTIL, ERROR) << "invalid arguments given";
-        exit(0);
-    }
-    const std::string& name = arguments[at + 1];
-    LOG(UTIL, INFO) << "restarting service: " << name << " in 10s";
-    interruptibleSleep(10s);
-    AServiceWin32 service(name, 5s);
-    service.Stop(30s);
-    interruptibleSleep(3s);
-    service.Start();
-    exit(0);
 }
 
 bool AServiceWin32::Install(const std::string& displayName, const std::string& description,

@@ -8,7 +8,6 @@
 #include <vector>
 
 #include "host/service/service.h"
-#include "platform/command_line_args.h"
 #include "runtime/thread.h"
 
 // The service that this program is, or one that it registers and controls. Failures are logged.
@@ -21,9 +20,6 @@
 //     };
 class AServiceWin32 {
 public:
-    // What the body throws to be stopped and started again, by another process.
-    struct QuietRestartService {};
-
     AServiceWin32(std::string name, std::chrono::seconds stopWaitHint);
     virtual ~AServiceWin32() = default;
     AServiceWin32(const AServiceWin32&) = delete;
@@ -40,9 +36,6 @@ public:
     static void ReportStopped();
     // Ends the process with 1 after that time. A new one takes the place of the last.
     static void CreateDeadmanThread(std::chrono::milliseconds limit);
-
-    // Does the restart when this process was started for one, and ends it.
-    static void init(const CCmdLineArgs& arguments = CCmdLineArgs::current());
 
     // --- From outside
 
@@ -61,7 +54,7 @@ public:
     host::Result<host::ServiceState> Status() const;
 
 protected:
-    // On a thread of its own. Anything but 0 is a failure.
+    // On a thread of its own. Anything but 0 is a failure, also for who only wants a fresh start.
     virtual int RunService() { return 1; }
 
     // On the thread of Run(), so neither may take long. An event is a change of sessions, with its

@@ -9,7 +9,6 @@
 #include <future>
 #include <thread>
 
-#include "host/clock.h"
 #include "host/process.h"
 #include "host/testing.h"
 #include "log/config.h"
@@ -24,7 +23,7 @@ namespace {
 
 // --- This program as the service. Events tell how it is to end.
 
-constexpr uint32_t Failure = 1, Exception = 2, Restart = 3, HangStopped = 4;
+constexpr uint32_t Failure = 1, Exception = 2, HangStopped = 3;
 
 void write(const std::string& line) {
     std::ofstream(getenv("HARLEN_HOST_ROOT") + std::string("heard"), std::ios::app) << line + "\n";
@@ -42,8 +41,6 @@ private:
                 return 3;
             case Exception:
                 throw std::runtime_error("broken");
-            case Restart:
-                throw QuietRestartService();
             case HangStopped:
                 ReportStopped();
                 pause();
@@ -127,14 +124,7 @@ TEST_F(ServiceWin32, startsAgainWhenItsBodyFails) {
     EXPECT_EQ(host::waitForStop("agent", {30s})->state, ServiceState::Stopped);
     while (!host::childrenOf(m_supervisor).empty())
         std::this_thread::sleep_for(100ms);
-    EXPECT_TRUE(hears("event 128 4\n")) << "ended by its deadman, but it had stopped";
-}
-
-TEST_F(ServiceWin32, anotherProcessRestartsIt) {
-    ASSERT_TRUE(m_agent.Install("Agent", "", "", {"--service"}, 0s));
-    m_agent.Start();
-    ask(Restart);
-    EXPECT_TRUE(hears("event 128 3\nrun\n"));
+    EXPECT_TRUE(hears("event 128 3\n")) << "ended by its deadman, but it had stopped";
 }
 
 TEST_F(ServiceWin32, outsideOfAServiceNothingHappens) {
@@ -150,14 +140,6 @@ TEST_F(ServiceWin32, outsideOfAServiceNothingHappens) {
 int main(int count, char** arguments) {
     if (count > 1 && std::string_view(arguments[1]) == "--service")
         return int((new Agent)->Run());
-    if (count > 1 && std::string_view(arguments[1]) == "--quiet-restart-service") {
-        std::thread([] {  // makes its seconds short
-            for (;; std::this_thread::sleep_for(50ms))
-                host::shiftClocks(1s, 1s);
-        })
-            .detach();
-        AServiceWin32::init();
-    }
     testing::InitGoogleTest(&count, arguments);
     return RUN_ALL_TESTS();
 }

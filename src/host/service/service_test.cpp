@@ -131,6 +131,14 @@ TEST_F(Service, isStartedAgainWhenItFails) {
         EXPECT_TRUE(hears("control " + std::to_string(code) + " 0 0\n" + start));
     }
 
+    // As after a start that fails.
+    const std::string program = m_machine.path() + "agent";
+    host::changeService("agent", [&](auto& settings) { settings.command.front() = program; });
+    EXPECT_EQ(host::controlService("agent", ServiceControl::Stop), 0u);
+    EXPECT_EQ(host::startService("agent"), Error::NotFound);
+    std::filesystem::create_symlink(*host::programOf(getpid()), program);
+    ASSERT_TRUE(hears("control 1 0 0\n" + std::string(start)));
+
     // While it waits for the next start it can be stopped, or started at once.
     host::changeService("agent", [](auto& settings) { settings.restartDelays = {1h}; });
     host::controlService("agent", endUnasked);

@@ -47,8 +47,8 @@ void Supervisor::startAll() {
         if (!isServiceInstalled(name))
             continue;
         Service& service = serviceOf(json{{"service", name}});
-        launch(service);
         watch(service);
+        launch(service);
     }
 }
 
@@ -124,8 +124,8 @@ json Supervisor::start(const json& question, const Client&) {
     if (service.process)
         throw Failure{Error::ServiceRunning};
 
-    check(launch(service, question.at("arguments")));
     watch(service);
+    check(launch(service, question.at("arguments")));
     m_changed.wait(lock, [&] { return service.hasAnswered || !service.process; });
     check(service.hasAnswered ? Error::None : Error::ServiceSilent);
     return json::object();
@@ -242,8 +242,9 @@ ErrorCode Supervisor::tell(Service& service, const ServiceControl& control) {
 }
 
 void Supervisor::watch(Service& service) {
-    if (!std::exchange(service.isWatched, true))
+    if (!service.isWatched)
         std::thread([this, &service] { keepRunning(service); }).detach();
+    service.isWatched = true;
 }
 
 void Supervisor::keepRunning(Service& service) {
