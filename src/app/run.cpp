@@ -60,6 +60,12 @@ void startAgain(const CCmdLineArgs& arguments) {
     shexec_background_detached_argv(arguments);
 }
 
+// Two agents would overwrite each other's state. The last one may still be on its way out.
+host::Result<host::FileLock> takeData(const CDir& folder) {
+    return host::FileLock::take((folder / "agent.lock").path(),
+                                {5s, &AThread::current().stopFlag()});
+}
+
 }  // namespace
 
 int run(const AgentModes& modes, const CCmdLineArgs& arguments) {
@@ -77,13 +83,19 @@ int run(const AgentModes& modes, const CCmdLineArgs& arguments) {
     try {
         if (has("--uninstall"))
             throw dharl::Uninstall("explicit request", true);
-        const int64_t anHourAgo = clocks::wallSeconds() - 3600;
-        if (stringToInt64(stores.settings.getValue(uninstalledKey)) > anHourAgo) {
+        const int64_t now = clocks::wallSeconds();
+        const int64_t removed = stringToInt64(stores.settings.getValue(uninstalledKey));
+        if (removed <= now && removed > now - 3600) {
             LOG(HARLEN_CLIENT, WARNING) << "we were uninstalled within the last hour -- bailing";
             return 0;
         }
         if (!has("--service") && !has("--full"))
             throw std::runtime_error("unhandled arguments");
+        const auto lock = takeData(stores.secure);
+        if (lock.code() == host::Error::TimedOut) {
+            LOG(HARLEN_CLIENT, INFO) << "another agent works with the same data -- returning 31";
+            return 31;
+        }
         hasStarted = true;
         host::finishRemovals();
         return (has("--service") ? modes.service : modes.full)(stores.settings,

@@ -33,7 +33,8 @@ struct AgentModes {
 
 // Runs the agent in the mode that the arguments name and returns the exit code.
 //
-// When the agent fails it is started again: a service by its supervisor, any other process by
-// itself. For an hour after its removal it doesn't start at all, as the removal program may still
-// be at work.
+// When the agent fails or wants to be respawned it is started again: a service by its supervisor,
+// any other process by itself. For an hour after its removal it doesn't start at all, as the
+// removal program may still be at work, and one that finds another at work with its data ends
+// with 31.
 int run(const AgentModes& modes, const CCmdLineArgs& arguments = CCmdLineArgs::current());

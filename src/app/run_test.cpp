@@ -96,6 +96,16 @@ TEST_F(Run, leavesThatToTheSupervisorOfAService) {
     EXPECT_EQ(codeAfter("respawn", "--service"), 29);
 }
 
+TEST_F(Run, leavesDataAloneThatAnotherAgentWorksWith) {
+    std::filesystem::create_directories(path("data/secure"));
+    {
+        const auto other = host::FileLock::take(path("data/secure/agent.lock"), {0ms});
+        EXPECT_EQ(codeAfter("failure"), 31);
+    }
+    EXPECT_EQ(codeAfter("exit"), 5);
+    EXPECT_EQ(starts("--full\n"), "--full\n");
+}
+
 TEST_F(Run, removesTheAgentAndStaysAwayForAnHour) {
     EXPECT_EQ(codeAfter("uninstall"), 26);
     EXPECT_EQ(read("removed"), "SEND_FAREWELL= ALLUSERS=\n");
@@ -104,10 +114,12 @@ TEST_F(Run, removesTheAgentAndStaysAwayForAnHour) {
     CINIFileConfigDB settings(path("data/secure/settings.ini"));
     const int64_t removed = std::stoll(settings.getValue("uninstalled_timestamp"));
     EXPECT_EQ(codeAfter("exit"), 0);
-    settings.setValue("uninstalled_timestamp", std::to_string(removed + 100000));
-    EXPECT_EQ(codeAfter("exit"), 0);
-    settings.setValue("uninstalled_timestamp", std::to_string(removed - 3600));
-    EXPECT_EQ(codeAfter("exit"), 5);
+    // Long ago, or by a clock that has been set right since.
+    for (const int64_t other : {removed - 3600, removed + 100000}) {
+        settings.setValue("uninstalled_timestamp", std::to_string(other));
+        EXPECT_EQ(codeAfter("exit"), 5);
+        EXPECT_EQ(starts("--full\n"), "--full\n");
+    }
 
     std::filesystem::remove(path("removed"));
     setenv("SERVICE", "1", 1);

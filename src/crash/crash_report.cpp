@@ -125,7 +125,8 @@ void sendIfDue(const CPath& dump) {
                              CEnvironment::GetExePath().getFileName());
     const int count = counter.getInt("count");
     const int64_t now = clocks::wallSeconds();
-    if (stringToInt64(counter.getValue("last-send")) >= now - anHour) {
+    const int64_t last = stringToInt64(counter.getValue("last-send"));
+    if (last <= now && last >= now - anHour) {
         counter.setInt("count", count + 1);
         LOG(NONE, INFO) << "not sending crashdump -- crashing too frequently";
         return;

@@ -99,6 +99,8 @@ TEST_F(CrashReport, goesOutOnceAnHour) {
     EXPECT_THAT(requestsAfterCrash(), ElementsAre(HasSubstr("SinceLastSend\"\r\n\r\n3\r\n")));
     host::shiftClocks(3601s, 0s);
     EXPECT_THAT(requestsAfterCrash(), ElementsAre(HasSubstr("SinceLastSend\"\r\n\r\n0\r\n")));
+    host::shiftClocks(-24h, 0s);
+    EXPECT_EQ(requestsAfterCrash().size(), 1u) << "the clock was ahead";
 }
 
 TEST_F(CrashReport, leavesOutADumpThatIsTooBig) {
