@@ -169,14 +169,10 @@ void Instance::launchSession(const std::string& link) {
 void Instance::onFarewell() {
     TRACE(HARLEN_CLIENT, DBG1, "dharl::`anonymous-namespace'::handleFarewellIndication");
     const auto peer = m_transport.peerIdentity(dato::rp::Server::currentInvokation().address);
-    if (peer.pid == 0) {
-        LOG(HARLEN_CLIENT, ERROR) << "ignoring farewell message not from any peer";
-        return;
-    }
-    if (peer.uid != CEnvironmentUser::GetCurrentProcessUserId()) {
-        LOG(HARLEN_CLIENT, ERROR) << "ignoring farewell message not from same user";
-        return;
-    }
+    if (peer.pid == 0)
+        throw std::runtime_error("ignoring farewell message not from any peer");
+    if (peer.uid != CEnvironmentUser::GetCurrentProcessUserId())
+        throw std::runtime_error("ignoring farewell message not from same user");
     if (m_kind == Kind::Service)
         m_shown.eventFarewell();
     m_isFarewellSaid = true;

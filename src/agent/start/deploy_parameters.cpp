@@ -78,10 +78,18 @@ void dharl::transferDeployTimeInfo(harlen::HarlenClientSettings& settings,
                                    CConnectionFactory& factory) {
     TRACE(HARLEN_CLIENT, DBG1, "dharl::`anonymous-namespace'::transferDeployTimeInfo");
     AConfigDB& store = settings.db();
-    if (const std::string text = store.getValue("key_info", {}, section); !text.empty())
-        takeKeyInfo(text, settings, factory);
-    if (const auto info = readFiling(store))
-        settings.setDeployTimeInfo(*info);
-    // Last, so that a machine that loses its power now does all of it again.
-    store.deleteSection(section);
+    if (store.listKeys(section).empty())
+        return;
+    const std::string keyInfo = store.getValue("key_info", {}, section);
+    const std::string mark = std::to_string(hashText(keyInfo));
+    if (store.getValue("taken", {}, section) != mark) {
+        if (!keyInfo.empty())
+            takeKeyInfo(keyInfo, settings, factory);
+        if (const auto info = readFiling(store))
+            settings.setDeployTimeInfo(*info);
+    }
+    // What a full disk didn't take is stored later, and this with it: by the next start the
+    // appliance may have given the agent another key.
+    if (store.setValue("taken", mark, section))
+        store.deleteSection(section);
 }

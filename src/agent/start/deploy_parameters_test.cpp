@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include <filesystem>
+
 #include "config/ini_file_config_db.h"
 #include "config/mirror_config_db.h"
 #include "config/testing.h"
@@ -62,9 +64,10 @@ TEST_F(DeployParameters, fileTheEndpoint) {
     EXPECT_EQ(m_settings.deployTimeInfo(), expected);
 }
 
+const std::string keyInfo =
+    "1" + wire::disguiseFields({{"k", "KEY"}, {"md", "30"}, {"pl", "proxy:3128"}});
+
 TEST_F(DeployParameters, bringTheKeyOnlyOnce) {
-    const std::string keyInfo =
-        "1" + wire::disguiseFields({{"k", "KEY"}, {"md", "30"}, {"pl", "proxy:3128"}});
     transfer({{"key_info", keyInfo}});
     EXPECT_EQ(m_settings.authKey(), "KEY");
     EXPECT_EQ(m_settings.maxOfflineDays(), 30u);
@@ -75,6 +78,22 @@ TEST_F(DeployParameters, bringTheKeyOnlyOnce) {
     transfer({{"key_info", "damaged"}, {"vc_tag", "T"}});
     EXPECT_EQ(m_settings.authKey(), "newer");
     EXPECT_EQ(*m_settings.deployTimeInfo().tag, "T");
+}
+
+TEST_F(DeployParameters, areKeptUntilTheDiskTakesThem) {
+    const std::string folder = m_machine.path() + "later";
+    const auto keyAfterStart = [&] {
+        CINIFileConfigDB own(folder + "/settings.ini");
+        CMirrorConfigDB store(own, m_installation);
+        harlen::HarlenClientSettings settings(store);
+        dharl::transferDeployTimeInfo(settings, m_factory);
+        return settings.authKey();
+    };
+    m_installation.setValue("key_info", keyInfo, "deploy-params");
+    keyAfterStart();
+    std::filesystem::create_directory(folder);
+    EXPECT_EQ(keyAfterStart(), "KEY");
+    EXPECT_EQ(m_installation.getValue("key_info", {}, "deploy-params"), "");
 }
 
 }  // namespace
