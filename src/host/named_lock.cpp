@@ -7,6 +7,7 @@
 
 #include <cerrno>
 #include <condition_variable>
+#include <cstdlib>
 #include <map>
 #include <mutex>
 #include <optional>
@@ -43,7 +44,12 @@ std::string userRunFolder() {
 std::string instancePath(std::string_view name, InstanceLock::Reach reach) {
     if (reach == InstanceLock::Reach::System)
         return runFolder(ownRoot(), 0755) + fileName(name);
-    return userRunFolder() + fileName(name) + "-" + std::to_string(ownSession());
+    const std::string file = fileName(name) + "-" + std::to_string(ownSession());
+    // A home may be full or read-only.
+    const char* const runtimeFolder = getenv("XDG_RUNTIME_DIR");
+    if (runtimeFolder && !getenv("HARLEN_HOST_ROOT") && isPrivateFolder(runtimeFolder))
+        return std::string(runtimeFolder) + "/harlen-" + file;
+    return userRunFolder() + file;
 }
 
 }  // namespace

@@ -16,7 +16,8 @@ class InstanceLock {
 public:
     enum class Reach { Session, System };
 
-    // Never waits. Exists: taken; NotAllowed: taken by another user.
+    // Never waits. Exists: taken; NotAllowed: taken by another user, or in a session that its user
+    // can't write to his folders.
     static Result<InstanceLock> take(std::string_view name, Reach reach);
 
     // Asks the holder, if there is one, to end. It hears that in waitForRequest(), which is true

@@ -5,11 +5,14 @@
 #include <unistd.h>
 
 #include <csignal>
+#include <cstdlib>
+#include <filesystem>
 #include <fstream>
 #include <functional>
 #include <thread>
 #include <vector>
 
+#include "host/test_process.h"
 #include "host/testing.h"
 
 using namespace std::chrono_literals;
@@ -74,6 +77,25 @@ TEST(InstanceLock, eachSessionHasItsOwn) {
     setenv("XDG_SESSION_ID", "2", 1);
     EXPECT_TRUE(InstanceLock::take("ui", Reach::Session));
     EXPECT_EQ(InstanceLock::take("service", Reach::System).code(), Error::Exists);
+}
+
+TEST(InstanceLock, needsNoHomeThatCanBeWritten) {
+    char folder[] = "/tmp/runtime-XXXXXX";
+    ASSERT_TRUE(mkdtemp(folder));
+    const uid_t user = geteuid() == 0 ? 65534 : geteuid();
+    ASSERT_EQ(chown(folder, user, -1), 0);
+    {
+        const host::TestProcess tray(
+            [&](const auto& ready) {
+                unsetenv("HARLEN_HOST_ROOT");
+                setenv("XDG_STATE_HOME", "/proc", 1);
+                setenv("XDG_RUNTIME_DIR", folder, 1);
+                if (InstanceLock::take("ui", Reach::Session))
+                    ready();
+            },
+            user);
+    }
+    std::filesystem::remove_all(folder);
 }
 
 TEST(InstanceLock, holderHearsThatItShouldEnd) {

@@ -39,14 +39,17 @@ bool ASingletonApp::tryLock(std::chrono::seconds timeout, bool kill) {
     // One look more than the time-out has, so that there is always a second one.
     constexpr std::chrono::milliseconds pause(250);
     auto taken = InstanceLock::take(m_name, m_reach);
+    const auto isHeld = [&] {
+        return taken.code() == Error::Exists ||
+               (taken.code() == Error::NotAllowed && m_reach == InstanceLock::Reach::System);
+    };
     host::waitUntil(host::Wait{timeout + pause}, [&](auto slice) {
-        const bool isHeld = taken.code() == Error::Exists || taken.code() == Error::NotAllowed;
-        if (!isHeld || !interruptibleSleep(std::min(slice, pause)))
+        if (!isHeld() || !interruptibleSleep(std::min(slice, pause)))
             return true;
         taken = InstanceLock::take(m_name, m_reach);
         return false;
     });
-    if (taken.code() == Error::Exists || taken.code() == Error::NotAllowed)
+    if (isHeld())
         return false;
     if (!taken) {
         LOGF(UTIL, ERROR, "error creating event: 0x%x", taken.code());
