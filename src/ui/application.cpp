@@ -3,11 +3,13 @@
 #include <QTranslator>
 #include <clocale>
 #include <stdexcept>
+#include <tuple>
 
 #include "host/desktop/screen.h"
 #include "log/log.h"
 #include "nls/text.h"
 #include "platform/command_line_args.h"
+#include "runtime/thread.h"
 
 namespace {
 
@@ -22,9 +24,14 @@ public:
     bool isEmpty() const override { return false; }
 };
 
-// Qt ends the process when it finds no screen.
+// Qt ends the process when it finds no screen, and can't be stopped while it waits for a busy one.
 void requireScreen() {
-    if (!qEnvironmentVariableIsSet("QT_QPA_PLATFORM") && host::screen().displays().empty())
+    if (qEnvironmentVariableIsSet("QT_QPA_PLATFORM"))
+        return;
+    auto [missing, error] = host::screen().probe();
+    while (error == host::Error::TimedOut && interruptibleSleep(std::chrono::milliseconds(250)))
+        std::tie(missing, error) = host::screen().probe();
+    if (missing == 1)
         throw std::runtime_error("there is no screen to show windows on");
 }
 

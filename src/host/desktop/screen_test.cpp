@@ -166,6 +166,7 @@ TEST_F(OnXServer, AFrozenServerCountsAsGone) {
     EXPECT_FALSE(host::screen().pointer());
     EXPECT_FALSE(host::screen().pointer());
     EXPECT_EQ(host::screen().displays().size(), 0);
+    EXPECT_EQ(host::screen().probe(), std::pair(1, host::ErrorCode(Error::TimedOut)));
     EXPECT_LT(host::monotonicTime() - start, 20s);
     ::kill(server.process(), SIGCONT);
     EXPECT_EQ(host::waitUntil(host::Wait{10s},

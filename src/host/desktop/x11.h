@@ -36,6 +36,8 @@ class Server {
 public:
     // False when there is no server. Calls before it, and after it has said so, are not allowed.
     bool open();
+    // After that: there is one, but it hasn't answered yet.
+    bool isBusy() const { return m_opening.valid(); }
 
     xcb_connection_t* connection() const { return m_connection.get(); }
     const xcb_screen_t& screen() const;

@@ -178,7 +178,7 @@ int XScreen::dpi() {
 std::pair<int, ErrorCode> XScreen::probe() {
     const std::lock_guard lock(m_mutex);
     if (!m_server.open())
-        return {1, Error::BadHandle};
+        return {1, m_server.isBusy() ? Error::TimedOut : Error::BadHandle};
     const x11::PixelLayout layout(m_server);
     if (!layout.hasWholeBytes())
         return {5, Error::Failed};
