@@ -44,6 +44,7 @@ std::string idToText(uint32_t id) {
 struct Sessions {
     std::vector<Session> all;
     uint32_t console = noSession;
+    bool isComplete = true;  // the login manager has answered
 };
 
 // A session as machine.json pretends it.
@@ -76,10 +77,11 @@ void from_json(const nlohmann::json& json, SessionFact& fact) {
 }
 
 // The login manager answers at once or not at all.
-std::string askLoginManager(std::vector<std::string> arguments) {
+std::istringstream askLoginManager(std::vector<std::string> arguments, Sessions& sessions) {
     arguments.insert(arguments.begin(), {"timeout", "2", "loginctl"});
     const auto answer = run(arguments);
-    return answer ? answer->text : "";
+    sessions.isComplete &= answer && answer->exitCode == 0;
+    return std::istringstream(answer ? answer->text : "");
 }
 
 // Lines of NAME=value up to an empty one.
@@ -95,7 +97,7 @@ Variables readVariables(std::istream& text, char lineEnd) {
 
 void addRealSessions(Sessions& sessions) {
     std::vector<std::string> question = {"show-session"};
-    std::istringstream list(askLoginManager({"list-sessions", "--no-legend"}));
+    std::istringstream list = askLoginManager({"list-sessions", "--no-legend"}, sessions);
     for (std::string line; std::getline(list, line);) {
         std::istringstream columns(line);
         columns >> question.emplace_back();
@@ -103,7 +105,7 @@ void addRealSessions(Sessions& sessions) {
     if (question.size() == 1)
         return;
 
-    std::istringstream answer(askLoginManager(question));
+    std::istringstream answer = askLoginManager(question, sessions);
     while (answer) {
         Variables facts = readVariables(answer, '\n');
         const auto id = idFromText(facts["Id"]);
@@ -188,7 +190,7 @@ uint32_t consoleSession() {
     };
     static std::mutex& mutex = *new std::mutex;
     static Look& last = *new Look;
-    static uint32_t console = noSession;
+    static Sessions& known = *new Sessions{.isComplete = false};
 
     std::error_code noSeats, noSessions;
     const Look now = {machineFacts(),
@@ -197,11 +199,11 @@ uint32_t consoleSession() {
     if (noSeats || noSessions)
         return look().console;
     const std::lock_guard lock(mutex);
-    if (now != last || console == noSession) {  // it may not have answered in time
-        console = look().console;
+    if (now != last || !known.isComplete) {
+        known = look();
         last = now;
     }
-    return console;
+    return known.console;
 }
 
 uint32_t ownSession() {

@@ -70,6 +70,12 @@ TEST(Session, loginManagerIsAskedForTheConsoleWhenThatMayHaveChanged) {
     EXPECT_EQ(host::consoleSession(), 3u) << "nothing was written";
     machine.system("/run/systemd/sessions/4", "");
     EXPECT_EQ(host::consoleSession(), 4u);
+
+    installLoginManager(machine, "", "");
+    machine.system("/run/systemd/sessions/5", "");
+    EXPECT_EQ(host::consoleSession(), 0xFFFFFFFF);
+    showAtConsole("5");
+    EXPECT_EQ(host::consoleSession(), 0xFFFFFFFF) << "nobody is there, which is an answer, too";
     machine.set({{"consoleSession", 5}});
     EXPECT_EQ(host::consoleSession(), 5u);
 }

@@ -295,7 +295,8 @@ SubscribeResult Server::onSubscribe(const std::string& name, uint32_t serialNum,
     const std::lock_guard lock(m_stake->mutex);
     NotifyBase* notify = findPublication(name);
     if (!notify) {
-        LOG(DATO, ERROR) << "dato::rp::Server -- no such publication exists for name: " << name;
+        LOG(DATO, DBG1) << "dato::rp::Server -- no such publication exists for name: "
+                        << name.substr(0, 64);
         return SubscribeResult::NoSuchPublish;
     }
     const io::Actor& actor = *request.actor;
