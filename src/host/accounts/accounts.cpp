@@ -1,11 +1,16 @@
 #include "host/accounts/accounts.h"
 
+#include <fcntl.h>
+#include <lastlog.h>
+#include <unistd.h>
+
 #include <algorithm>
 #include <nlohmann/json.hpp>
 #include <optional>
 
 #include "host/accounts/password.h"
 #include "host/clock.h"
+#include "host/descriptor.h"
 #include "host/files.h"
 #include "host/machine.h"
 #include "host/root.h"
@@ -84,7 +89,18 @@ int64_t secondsSince1970() {
 }
 constexpr int64_t day = 86400;
 
-// What the system itself doesn't keep: {"alice": {"lastLogon": 1700000000, "locked": true}}.
+// The system keeps a record for each uid, in a file that may seem to be huge.
+uint32_t lastLogonOf(uid_t uid) {
+    const Descriptor file(
+        open(systemPath("/var/log/lastlog").c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
+    lastlog record;
+    const bool isThere = file && pread(file.get(), &record, sizeof record,
+                                       off_t(uid) * off_t(sizeof record)) == ssize_t(sizeof record);
+    return isThere ? uint32_t(record.ll_time) : 0;
+}
+
+// What the system doesn't keep, or what is to be pretended:
+// {"alice": {"lastLogon": 1700000000, "locked": true}}.
 std::string logonsPath() {
     return machineRoot() + "accounts.json";
 }
@@ -159,7 +175,9 @@ Result<Account> account(std::string_view server, std::string_view name) {
     const Fields details = splitAny((*entry)[user::Details], ",");
     account.fullName = details[0];
     account.comment = details.size() > 4 ? details[4] : "";
-    account.userId = userId(wholeNumber<uid_t>((*entry)[user::Id]).value_or(0));
+    const uid_t uid = wholeNumber<uid_t>((*entry)[user::Id]).value_or(0);
+    account.userId = userId(uid);
+    account.lastLogon = lastLogonOf(uid);
     account.flags = kindOf(*entry);
     if (password) {
         if (isDisabled((*password)[shadow::Password]))
@@ -172,7 +190,7 @@ Result<Account> account(std::string_view server, std::string_view name) {
     if (!known)
         return Failure{known.code()};
     if (const auto logon = known->find(name); logon != known->end()) {
-        account.lastLogon = logon->value("lastLogon", 0U);
+        account.lastLogon = logon->value("lastLogon", account.lastLogon);
         if (logon->value("locked", false))
             account.flags |= LockedOut;
     }

@@ -29,6 +29,10 @@ TEST_F(Accounts, areDescribed) {
                      "alice:x:1001:1001:Alice Ames,Room 1,1,2,Head of sales:/home/alice:/bin/sh\n");
     m_machine.system("/etc/shadow", "alice:!$y$hash:19000::::::\n");
     m_machine.system("/etc/group", "alice:x:1001:\nsales:x:50:bob,alice\nother:x:51:alicent\n");
+    const size_t record = 292;
+    std::string logons(1002 * record, '\0');
+    logons.replace(1001 * record, 4, "\x80\x7e\x01\x65");
+    m_machine.system("/var/log/lastlog", logons);
 
     const auto page = host::accounts(".", 0, 10);
     ASSERT_EQ(page->entries.size(), 2u);
@@ -39,6 +43,8 @@ TEST_F(Accounts, areDescribed) {
     EXPECT_EQ(alice->userId, "S-1-22-1-1001");
     EXPECT_EQ(alice->flags, host::NormalAccount | host::Disabled);
     EXPECT_GT(alice->passwordAge, 0u);
+    EXPECT_EQ(alice->lastLogon, 0x65017e80u);
+    EXPECT_EQ(host::account(".", "daemon")->lastLogon, 0u);
     EXPECT_THAT(*host::groupsOf(".", "alice"), ElementsAre("alice", "sales"));
 
     EXPECT_EQ(host::account(".", "bob").code(), Error::UserUnknown);
