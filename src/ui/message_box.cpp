@@ -34,7 +34,8 @@ int widthOfTitle(const QString& title) {
     return std::min(QFontMetrics(font).horizontalAdvance(title) + 50, 400);
 }
 
-QTextEdit* makeDetailsView(const QString& details) {
+// `most` is what the screen has room for.
+QTextEdit* makeDetailsView(const QString& details, int most) {
     auto* view = new QTextEdit;
     view->setReadOnly(true);
     view->setFont(QFontDatabase::systemFont(QFontDatabase::FixedFont));
@@ -42,7 +43,7 @@ QTextEdit* makeDetailsView(const QString& details) {
     view->setPlainText(details);
     view->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::MinimumExpanding);
     const int borders = view->verticalScrollBar()->sizeHint().width() + 2 * view->frameWidth();
-    view->setMinimumWidth(std::min(int(view->document()->idealWidth()) + borders, 950));
+    view->setMinimumWidth(std::min(int(view->document()->idealWidth()) + borders, most));
     view->setMinimumHeight(std::min(view->verticalScrollBar()->maximum() + 100, 500));
     view->hide();
     return view;
@@ -80,7 +81,9 @@ QMessageBoxEx::QMessageBoxEx(Icon icon, const QString& name, QWidget* parent,
 void QMessageBoxEx::addDetails() {
     auto* grid = static_cast<QGridLayout*>(layout());
     auto* buttons = findChild<QDialogButtonBox*>();
-    auto* view = makeDetailsView(m_details);
+    // QMessageBox cuts itself off at 480 pixels less than a screen that is wider than 1024.
+    const int width = screen()->availableGeometry().width();
+    auto* view = makeDetailsView(m_details, std::min(std::max(width / 2, width - 520), 950));
     auto* button = new QPushButton(style()->standardIcon(QStyle::SP_CommandLink),
                                    QString::fromStdString(TR("&Details")));
     button->setAutoDefault(false);
@@ -93,11 +96,14 @@ void QMessageBoxEx::addDetails() {
     grid->addLayout(lastRow, grid->rowCount(), 0, 1, -1);
 
     connect(button, &QPushButton::clicked, this, [this, button, view] {
+        const int room =
+            screen()->availableGeometry().height() - frameGeometry().height() - layout()->spacing();
+        view->setMinimumHeight(std::clamp(room, 1, view->minimumHeight()));
         view->show();
         view->setFocus();
         button->setEnabled(false);
         QMetaObject::invokeMethod(
-            this, [this] { center(); }, Qt::QueuedConnection);
+            this, [this] { place(); }, Qt::QueuedConnection);
     });
 }
 
@@ -112,11 +118,14 @@ void QMessageBoxEx::offerToRemember(const DoNotShowAgain& options) {
             });
 }
 
-void QMessageBoxEx::center() {
-    if (!m_isCentered)
-        return;
+void QMessageBoxEx::place() {
+    const QRect room = screen()->availableGeometry();
     QRect area = frameGeometry();
-    area.moveCenter(screen()->availableGeometry().center());
+    if (m_isCentered)
+        area.moveCenter(room.center());
+    area.moveBottomRight(
+        {std::min(area.right(), room.right()), std::min(area.bottom(), room.bottom())});
+    area.moveTopLeft({std::max(area.left(), room.left()), std::max(area.top(), room.top())});
     move(area.topLeft());
 }
 
@@ -145,7 +154,7 @@ QMessageBox::StandardButton exec(QMessageBoxEx& box, const DoNotShowAgain& optio
 
     box.setWindowModality(Qt::ApplicationModal);  // comes too late once it is shown
     box.show();
-    box.center();
+    box.place();
     const QPointer<QMessageBoxEx> alive = &box;
     const auto answer = QMessageBox::StandardButton(box.QMessageBox::exec());
     if (!alive || answer == QMessageBox::NoButton || answer == QMessageBox::Close)

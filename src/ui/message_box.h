@@ -45,7 +45,7 @@ private:
 
     void addDetails();
     void offerToRemember(const DoNotShowAgain& options);
-    void center();
+    void place();  // on the screen, whole
 
     const QString m_details;
     const bool m_isCentered;

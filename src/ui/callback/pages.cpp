@@ -129,7 +129,7 @@ AccessKeyPage::AccessKeyPage()
 }
 
 bool AccessKeyPage::validate() {
-    const bool isMissing = m_edit->text().isEmpty();
+    const bool isMissing = key().empty();
     m_error->setVisible(isMissing);
     m_edit->setAccessibleDescription(isMissing ? m_error->text() : QString());
     if (isMissing)

@@ -47,7 +47,7 @@ public:
 
     // False when there is none, which the user is told.
     bool validate();
-    std::string key() const { return m_edit->text().toStdString(); }
+    std::string key() const { return m_edit->text().trimmed().toStdString(); }
 
 private:
     QLineEdit* m_edit;

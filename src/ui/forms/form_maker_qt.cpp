@@ -15,6 +15,7 @@
 #include <QStylePainter>
 #include <QTextLayout>
 #include <QVBoxLayout>
+#include <QWheelEvent>
 #include <algorithm>
 #include <memory>
 
@@ -32,8 +33,8 @@ constexpr int mostLines = 100;
 constexpr int mostImagePixels = 512;
 
 // Texts of the form are shown as they are: no "&" in them names a key.
-QString buttonText(const std::string& text) {
-    return QString::fromStdString(text).replace('&', "&&");
+QString buttonText(QString text) {
+    return text.replace('&', "&&");
 }
 
 QString asRichText(const std::string& text) {
@@ -89,7 +90,8 @@ constexpr Look lookOf(const QPushButton*) {
 template <class Button>
 class Wrapping : public Button {
 public:
-    explicit Wrapping(const QString& text) : Button(text) {
+    explicit Wrapping(const std::string& text)
+        : Button(buttonText(QString::fromStdString(text))), m_text(QString::fromStdString(text)) {
         QSizePolicy policy(QSizePolicy::Preferred, QSizePolicy::Minimum);
         policy.setHeightForWidth(true);
         this->setSizePolicy(policy);
@@ -122,9 +124,16 @@ private:
         this->initStyleOption(&option);
         option.rect.setWidth(width);
         const int room = this->style()->subElementRect(look.contents, &option, this).width();
-        option.text = wrap(option.text, this->font(), room - iconRoom().width());
+        option.text = buttonText(wrap(m_text, this->font(), room - iconRoom().width()));
         return option;
     }
+
+    const QString m_text;
+};
+
+// Over a closed list the wheel scrolls the form.
+class DropDown : public QComboBox {
+    void wheelEvent(QWheelEvent* event) override { event->ignore(); }
 };
 
 struct Input {
@@ -159,7 +168,7 @@ Input makeMultilineEdit(const FormFieldDef& field) {
 }
 
 Input makeDropDown(const FormFieldDef& field) {
-    auto* list = new QComboBox;
+    auto* list = new DropDown;
     list->setSizeAdjustPolicy(QComboBox::AdjustToContents);
     list->setMinimumWidth(1);  // so that long options don't widen the form
     // The first item stands for no choice.
@@ -184,7 +193,7 @@ Input makeButtons(const std::vector<FormFieldDef::Option>& options,
     layout->setContentsMargins(0, 0, 0, 0);
     std::vector<Button*> buttons;
     for (const auto& option : options) {
-        auto* button = new Wrapping<Button>(buttonText(option.label));
+        auto* button = new Wrapping<Button>(option.label);
         button->setChecked(chosen.contains(buttons.size()));
         layout->addWidget(button);
         buttons.push_back(button);
@@ -214,7 +223,7 @@ QPixmap loadImage(const FormFieldDef& field) {
 }
 
 Input makeButton(const FormFieldDef& field) {
-    auto* button = new Wrapping<QPushButton>(buttonText(field.label));
+    auto* button = new Wrapping<QPushButton>(field.label);
     const QPixmap image = loadImage(field);
     if (!image.isNull()) {
         button->setIcon(image);
@@ -306,7 +315,6 @@ QLayout* CFormMaker_Qt::makeRow(const Row& row) {
     const bool hasOwnText = row.field.displayType == FormDisplayType::Checkbox;
     auto* label = makeLabel((hasOwnText ? QString() : asRichText(name)) +
                             (mustAnswer ? QString(" ") + requiredMark : QString()));
-    label->setBuddy(row.input);
     if (hasOwnText)
         label->setFixedWidth(indent);
 

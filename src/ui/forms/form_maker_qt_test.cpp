@@ -11,6 +11,7 @@
 #include <QRadioButton>
 #include <QScrollArea>
 #include <QScrollBar>
+#include <QWheelEvent>
 
 #include "forms/testing.h"
 #include "ui/testing.h"
@@ -107,6 +108,14 @@ TEST_F(Forms, readEachKindOfField) {
                 ElementsAre(Pair("box", "1"), Pair("button", "go"), Pair("hidden", "id"),
                             Pair("lines", "a\nb"), Pair("list", "b"),
                             Pair("pin", "000000000000000"), Pair("radio", "a")));
+}
+
+TEST_F(Forms, leaveTheWheelToTheForm) {
+    auto& form = show(describeForm({{{"nm", "a"}, {"dt", "6"}, {"svl", "A;B"}, {"svv", "a;b"}}}));
+    auto* list = form.findChild<QComboBox*>();
+    QWheelEvent down({}, {}, {}, {0, -120}, {}, {}, Qt::NoScrollPhase, false);
+    QApplication::sendEvent(list, &down);
+    EXPECT_EQ(list->currentIndex(), 0);
 }
 
 TEST_F(Forms, breakLongTextsIntoLines) {

@@ -15,7 +15,7 @@ ActionBaseHandler<State>::ActionBaseHandler(ActionBase<State>& action, QAction& 
         &entry, &QAction::triggered, this,
         [this] {
             if (m_entry.isEnabled())
-                trigger();
+                runLogged([this] { trigger(); });
         },
         Qt::QueuedConnection);
     action.eventFailure.connect(

@@ -1,5 +1,7 @@
 #include "ui/tray/action_reflector.h"
 
+#include <concepts>
+
 #include "ui/application.h"
 #include "ui/tray/badged_icon.h"
 
@@ -35,6 +37,9 @@ ActionToQActionReflector<State>::ActionToQActionReflector(ActionBase<State>& act
       m_look(look),
       m_waitingIcon(composeBadgedIcon(
           look.icon, HarlApplication::graphics().icon(GraphicsProvider::Icon::WaitingBadge))) {
+    m_entry.setCheckable(std::same_as<State, ContinuousActionState>);
+    // Qt has toggled the mark, whatever comes of the click.
+    QObject::connect(&m_entry, &QAction::triggered, &m_entry, [this] { applyToAction(); });
     m_action.availability().eventChanged.connect(&m_slots, [this] { applyToAction(); });
     m_action.appearanceChanged.connect(&m_slots, [this] { applyToAction(); });
     applyToAction();
@@ -51,8 +56,6 @@ void ActionToQActionReflector<State>::applyToAction() {
     m_entry.setToolTip(
         QString::fromStdString(toolTip.empty() ? m_action.text() : toolTip).toHtmlEscaped());
 
-    if (isChecked(state))
-        m_entry.setCheckable(true);
     m_entry.setChecked(isChecked(state));
     m_entry.setVisible(availability != Availability::Hidden);
     m_entry.setEnabled(availability == Availability::Enabled);

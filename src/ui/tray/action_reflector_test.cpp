@@ -24,7 +24,9 @@ TEST(ActionReflector, showsTheActionInItsMenuEntry) {
     EXPECT_EQ(entry.text(), "Enable A&&B…");
     EXPECT_EQ(entry.iconText(), "On…");
     EXPECT_EQ(entry.toolTip(), "&lt;now&gt;");
-    EXPECT_FALSE(entry.isCheckable());
+    EXPECT_TRUE(entry.isCheckable());
+    entry.trigger();  // nothing comes of it
+    EXPECT_FALSE(entry.isChecked());
 
     action.markRunning();
     EXPECT_TRUE(entry.isChecked());

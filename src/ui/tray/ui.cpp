@@ -10,7 +10,7 @@
 UI::UI(Tray& tray) : m_tray(tray), m_aboutEntry(QString::fromStdString(TR("&About..."))) {
     connect(&m_aboutEntry, &QAction::triggered, this, [this] {
         prepare(m_about);
-        m_about.show();
+        m_about.showNormal();  // also when it is minimised
         m_about.raise();
         m_about.activateWindow();
     });
