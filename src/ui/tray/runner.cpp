@@ -4,6 +4,7 @@
 
 #include "log/log.h"
 #include "platform/singleton_app.h"
+#include "runtime/async.h"
 #include "runtime/thread.h"
 #include "text/strings.h"
 #include "ui/application.h"
@@ -16,13 +17,14 @@ class Session {
 public:
     explicit Session(const std::string& endpoint) : m_endpoint(endpoint) {
         m_tray.icon.show();
-        m_timer->eventFired.connect(&m_slots, [this] { connectToService(); });
+        m_timer->eventFired.connect(&m_slots, [this] { followService(); });
         m_timer->restart(2000);
     }
 
     int exec() { return m_application.exec(); }
 
 private:
+    void followService();
     void connectToService();
     void onFarewell();
 
@@ -33,27 +35,38 @@ private:
     std::unique_ptr<ServiceConnection> m_service;  // none: offline
     std::unique_ptr<UI> m_ui = std::make_unique<UIOffline>(m_tray);
     const std::unique_ptr<ev::Timer> m_timer = m_context.createTimer();
+    std::unique_ptr<ev::Async<void>> m_search;
     signals::has_slots m_slots;
 };
 
-void Session::connectToService() {
+void Session::followService() {
     if (AThread::current().isStopRequested())
         throw ev::ExitException(0, "");
-    if (!m_service) {
-        try {
-            auto service = std::make_unique<ServiceConnection>(m_context, m_endpoint);
-            service->agent().eventFarewell.connect(
-                &m_slots, [this] { onFarewell(); }, m_context.getCallDelegator(),
-                signals::Delivery::AlwaysQueued);
-            m_ui = std::make_unique<UIOnline>(m_tray, service->agent(), m_context);
-            m_service = std::move(service);
-        } catch (const std::exception& error) {
-            LOG(HARLEN_CLIENT, ERROR) << "failed to connect to service -- " << error.what();
-        }
-    } else if (m_service->isOver()) {
+    if (m_service && m_service->isOver()) {
         m_ui = std::make_unique<UIOffline>(m_tray);
         m_service.reset();
+    } else if (!m_service && (!m_search || m_search->isDone())) {
+        m_search = std::make_unique<ev::Async<void>>(
+            m_context, [endpoint = m_endpoint] { ServiceConnection::findOut(endpoint); },
+            [this](std::future<void> found) {
+                try {
+                    found.get();
+                    connectToService();
+                } catch (const std::exception& error) {
+                    LOG(HARLEN_CLIENT, ERROR) << "failed to connect to service -- " << error.what();
+                }
+            },
+            std::chrono::milliseconds::zero());
     }
+}
+
+void Session::connectToService() {
+    auto service = std::make_unique<ServiceConnection>(m_context, m_endpoint);
+    service->agent().eventFarewell.connect(
+        &m_slots, [this] { onFarewell(); }, m_context.getCallDelegator(),
+        signals::Delivery::AlwaysQueued);
+    m_ui = std::make_unique<UIOnline>(m_tray, service->agent(), m_context);
+    m_service = std::move(service);
 }
 
 void Session::onFarewell() {

@@ -91,7 +91,7 @@ TEST(UIRunner, followsTheService) {
                  service->prompt.getCredentials({.abort = &stopWaiting});
              });
          }},
-        {isAsked, [&] { service->transport.closeClient("2"); }},
+        {isAsked, [&] { service->transport.closeClient("4"); }},
         {isOffline, [&] { EXPECT_FALSE(isAsked()); }},
         {isOnline, [&] { service->shown.eventFarewell(); }},
     });

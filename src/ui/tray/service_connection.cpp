@@ -1,5 +1,13 @@
 #include "ui/tray/service_connection.h"
 
+void ServiceConnection::findOut(const std::string& endpoint) {
+    ev::RunnableContext context;  // never runs, as nothing but the answer is wanted
+    TransportClientIPC transport(context);
+    transport.connect(endpoint);
+    dato::rp::Client client(transport);
+    harlen::remote::Mirror(client).event(harlen::remote::names::farewell, [] {});
+}
+
 ServiceConnection::ServiceConnection(ev::ContextInterface& context, const std::string& endpoint)
     : m_transport(context) {
     m_transport.eventDisconnected.connect(&m_slots, [this] {
@@ -9,7 +17,7 @@ ServiceConnection::ServiceConnection(ev::ContextInterface& context, const std::s
     m_transport.connect(endpoint);
     try {
         m_promptServer.emplace(m_client, m_prompt);
-    } catch (const std::exception&) {
+    } catch (const dato::rp::NoSuchPublish&) {
     }
     m_agent.emplace(m_client);
 }

@@ -11,6 +11,10 @@
 // the credentials of proxies.
 class ServiceConnection {
 public:
+    // Returns when the service answers, and throws when it doesn't. It may have been halted, so
+    // don't keep a window waiting.
+    static void findOut(const std::string& endpoint);
+
     // Throws when the service doesn't answer.
     ServiceConnection(ev::ContextInterface& context, const std::string& endpoint);
 
