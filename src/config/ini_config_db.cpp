@@ -11,11 +11,12 @@ constexpr std::string_view root = "General";
 }  // namespace
 
 void AIniConfigDB::deleteValue(std::string_view key, std::string_view section) {
-    change([&](IniText& text) { text.removeValue(nameInText(section), key); });
+    if (!key.empty())
+        change({nameInText(section), std::string(key), std::nullopt});
 }
 
 void AIniConfigDB::deleteSection(std::string_view section) {
-    change([&](IniText& text) { text.removeSection(within(section)); });
+    change({within(section), {}, std::nullopt});
 }
 
 std::vector<std::string> AIniConfigDB::listKeys(std::string_view section) {
@@ -50,10 +51,8 @@ bool AIniConfigDB::setStored(std::string_view key, std::string_view section,
         LOG(UTIL, ERROR) << "no name for a setting: [" << name << "] " << key;
         return false;
     }
-    return change([&](IniText& text) {
-        text.setValue(name, key,
-                      IniText::canBeValue(value.text) ? value.text : encoded(value.text));
-    });
+    return change({name, std::string(key),
+                   IniText::canBeValue(value.text) ? value.text : encoded(value.text)});
 }
 
 std::string AIniConfigDB::nameInText(std::string_view section) const {

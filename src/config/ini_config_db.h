@@ -1,6 +1,5 @@
 #pragma once
 
-#include <functional>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -28,9 +27,8 @@ protected:
     // With a section this store holds only what lies below it.
     explicit AIniConfigDB(std::string section) : m_section(std::move(section)) {}
 
-    using Edit = std::function<void(IniText&)>;
     virtual IniText read() const = 0;
-    virtual bool change(const Edit& edit) = 0;
+    virtual bool change(const IniEdit& edit) = 0;
 
     std::string within(std::string_view section) const { return joinSections(m_section, section); }
 

@@ -1,5 +1,7 @@
 #include "config/ini_file_config_db.h"
 
+#include <algorithm>
+#include <mutex>
 #include <stdexcept>
 
 #include "log/log.h"
@@ -20,16 +22,37 @@ public:
 
 private:
     IniText read() const override { return IniText(*m_text); }
-    bool change(const Edit&) override { return false; }
+    bool change(const IniEdit&) override { return false; }
 
     const std::shared_ptr<const std::string> m_text;
 };
 
 }  // namespace
 
+struct CINIFileConfigDB::Unstored {
+    std::vector<IniEdit> all() const {
+        const std::lock_guard lock(mutex);
+        return edits;
+    }
+    void add(const IniEdit& edit) {
+        const std::lock_guard lock(mutex);
+        std::erase_if(edits, [&](const IniEdit& earlier) { return edit.supersedes(earlier); });
+        edits.push_back(edit);
+    }
+    void remove(const std::vector<IniEdit>& stored) {
+        const std::lock_guard lock(mutex);
+        std::erase_if(edits, [&](const IniEdit& edit) {
+            return std::ranges::find(stored, edit) != stored.end();
+        });
+    }
+
+    mutable std::mutex mutex;
+    std::vector<IniEdit> edits;
+};
+
 CINIFileConfigDB::CINIFileConfigDB(const CPath& path, std::string_view section,
                                    bool createIfMissing)
-    : AIniConfigDB(std::string(section)), m_file(path) {
+    : AIniConfigDB(std::string(section)), m_file(path), m_unstored(std::make_shared<Unstored>()) {
     if (!createIfMissing)
         return;
     if (const host::ErrorCode error = m_file.create())
@@ -38,7 +61,7 @@ CINIFileConfigDB::CINIFileConfigDB(const CPath& path, std::string_view section,
 }
 
 std::unique_ptr<AConfigDB> CINIFileConfigDB::openSection(std::string_view name) {
-    return std::unique_ptr<AConfigDB>(new CINIFileConfigDB(m_file, within(name)));
+    return std::unique_ptr<AConfigDB>(new CINIFileConfigDB(*this, within(name)));
 }
 
 std::unique_ptr<AConfigDB> CINIFileConfigDB::snapshot() {
@@ -46,28 +69,37 @@ std::unique_ptr<AConfigDB> CINIFileConfigDB::snapshot() {
 }
 
 IniText CINIFileConfigDB::read() const {
-    auto text = m_file.read();
-    if (text)
-        return IniText(*std::move(text));
-
-    const host::ErrorCode error = text.code();
-    const std::string failure =
-        "can't read " + m_file.path().path() + " -- " + host::errorText(error);
-    if (error == Error::NotAllowed)
-        LOG(UTIL, ERROR) << failure;
-    else if (error != Error::NotFound && error != Error::PathNotFound)
-        throw std::runtime_error(failure);
-    return IniText({});
+    auto file = m_file.read();
+    if (const host::ErrorCode error = file ? Error::None : file.code()) {
+        const std::string failure =
+            "can't read " + m_file.path().path() + " -- " + host::errorText(error);
+        if (error == Error::NotAllowed)
+            LOG(UTIL, ERROR) << failure;
+        else if (error != Error::NotFound && error != Error::PathNotFound)
+            throw std::runtime_error(failure);
+    }
+    IniText text(file ? *std::move(file) : std::string());
+    for (const IniEdit& edit : m_unstored->all())
+        edit(text);
+    return text;
 }
 
-bool CINIFileConfigDB::change(const Edit& edit) {
+bool CINIFileConfigDB::change(const IniEdit& edit) {
+    std::vector<IniEdit> earlier;
     const host::ErrorCode error = m_file.change([&](std::string old) {
         IniText text(std::move(old));
+        earlier = m_unstored->all();
+        for (const IniEdit& unstored : earlier)
+            unstored(text);
         edit(text);
         return text.take();
     });
-    if (error)
+    if (error) {
         LOG(UTIL, ERROR) << "can't change " << m_file.path().path() << " -- "
                          << host::errorText(error);
+        m_unstored->add(edit);
+    } else if (!earlier.empty()) {
+        m_unstored->remove(earlier);
+    }
     return !error;
 }

@@ -150,3 +150,24 @@ TEST_F(IniFileTest, whatCantBeReadIsNotOverwritten) {
     EXPECT_FALSE(CINIFileConfigDB(large).setValue("a", "2"));
     EXPECT_EQ(std::filesystem::file_size(large.path()), 101u << 20);
 }
+
+TEST_F(IniFileTest, remembersWhatItCantStoreYet) {
+    const std::string folder = m_host.path() + "later";
+    const CPath path = folder + "/settings.ini";
+    CINIFileConfigDB db(path);
+    const auto section = db.openSection("A");
+    EXPECT_FALSE(db.setValue("old", "1", "A\\B"));
+    db.deleteSection("a");
+    EXPECT_FALSE(db.setValue("x", "1", "A"));
+    EXPECT_FALSE(section->setValue("X", "2"));
+    EXPECT_EQ(db.snapshot()->getValue("x", {}, "A"), "2");
+    EXPECT_THAT(db.listSections("A"), IsEmpty());
+
+    std::filesystem::create_directory(folder);
+    CINIFileConfigDB other(path);
+    EXPECT_EQ(section->getValue("x"), "2");
+    EXPECT_TRUE(db.setValue("z", "3"));
+    EXPECT_EQ(other.getValue("x", {}, "A"), "2");
+    EXPECT_TRUE(other.setValue("x", "5", "A"));
+    EXPECT_EQ(section->getValue("x"), "5");
+}

@@ -163,6 +163,21 @@ bool IniText::canBeValue(std::string_view text) {
     return fitsIntoLine(text);
 }
 
+void IniEdit::operator()(IniText& text) const {
+    if (key.empty())
+        text.removeSection(section);
+    else if (value)
+        text.setValue(section, key, *value);
+    else
+        text.removeValue(section, key);
+}
+
+bool IniEdit::supersedes(const IniEdit& other) const {
+    return key.empty()
+               ? isSectionWithin(other.section, section)
+               : equalsIgnoreCase(other.section, section) && equalsIgnoreCase(other.key, key);
+}
+
 bool isSectionWithin(std::string_view section, std::string_view other) {
     return other.empty() || equalsIgnoreCase(section, other) ||
            (section.size() > other.size() && section[other.size()] == '\\' &&

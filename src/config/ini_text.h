@@ -39,5 +39,17 @@ private:
     std::string m_text;
 };
 
+// A change that can be made at any time, or again.
+struct IniEdit {
+    std::string section;
+    std::string key;                   // empty: the section with those below it
+    std::optional<std::string> value;  // none: it goes
+
+    void operator()(IniText& text) const;
+    // Whether the other one needn't be made when this one follows.
+    bool supersedes(const IniEdit& other) const;
+    bool operator==(const IniEdit&) const = default;
+};
+
 // Whether a section is the other one or lies below it.
 bool isSectionWithin(std::string_view section, std::string_view other);

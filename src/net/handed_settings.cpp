@@ -20,7 +20,7 @@ std::unique_ptr<AConfigDB> HandedSettings::openSection(std::string_view name) {
     return std::unique_ptr<AConfigDB>(new HandedSettings(m_shared, within(name)));
 }
 
-bool HandedSettings::change(const Edit& edit) {
+bool HandedSettings::change(const IniEdit& edit) {
     const std::lock_guard lock(m_shared->mutex);
     IniText text(std::move(m_shared->text));
     edit(text);

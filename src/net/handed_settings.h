@@ -27,7 +27,7 @@ private:
         : AIniConfigDB(std::move(section)), m_shared(std::move(shared)) {}
 
     IniText read() const override { return IniText(text()); }
-    bool change(const Edit& edit) override;
+    bool change(const IniEdit& edit) override;
 
     const std::shared_ptr<Shared> m_shared;
 };

@@ -48,13 +48,13 @@ T HarlenClientSettings::read(std::string_view key, T fallback) const {
 }
 
 template <class T>
-void HarlenClientSettings::write(std::string_view key, const T& value) {
-    m_db.setValue(key, toText(value));
+bool HarlenClientSettings::write(std::string_view key, const T& value) {
+    return m_db.setValue(key, toText(value));
 }
 
 #define INSTANTIATE(type_)                                                        \
     template type_ HarlenClientSettings::read(std::string_view key, type_) const; \
-    template void HarlenClientSettings::write(std::string_view key, const type_&)
+    template bool HarlenClientSettings::write(std::string_view key, const type_&)
 INSTANTIATE(std::string);
 INSTANTIATE(bool);
 INSTANTIATE(int);
@@ -71,8 +71,8 @@ HarlenClientConnectionType HarlenClientSettings::connectionType() const {
     return isPassive ? HarlenClientConnectionType::Passive : HarlenClientConnectionType::Active;
 }
 
-void HarlenClientSettings::setConnectionType(HarlenClientConnectionType type) {
-    write("connection_type", int(type));
+bool HarlenClientSettings::setConnectionType(HarlenClientConnectionType type) {
+    return write("connection_type", int(type));
 }
 
 nlohmann::json HarlenClientSettings::scopedSystemId() const {
@@ -82,8 +82,8 @@ nlohmann::json HarlenClientSettings::scopedSystemId() const {
     return nlohmann::json::parse(text);
 }
 
-void HarlenClientSettings::setScopedSystemId(const nlohmann::json& id) {
-    write("scoped_system_id", id.dump());
+bool HarlenClientSettings::setScopedSystemId(const nlohmann::json& id) {
+    return write("scoped_system_id", id.dump());
 }
 
 wire::HarlenClientDeployTimeInfo HarlenClientSettings::deployTimeInfo() const {
@@ -93,8 +93,8 @@ wire::HarlenClientDeployTimeInfo HarlenClientSettings::deployTimeInfo() const {
     return dato::ar::unarchiveFromString<wire::HarlenClientDeployTimeInfo>(text);
 }
 
-void HarlenClientSettings::setDeployTimeInfo(const wire::HarlenClientDeployTimeInfo& info) {
-    m_db.setValue(deployKey, dato::ar::archiveToString(info), deploySection);
+bool HarlenClientSettings::setDeployTimeInfo(const wire::HarlenClientDeployTimeInfo& info) {
+    return m_db.setValue(deployKey, dato::ar::archiveToString(info), deploySection);
 }
 
 void HarlenClientSettings::clearDeployTimeInfo() {

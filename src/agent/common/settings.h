@@ -18,8 +18,8 @@
     type_ reader_() const {                                \
         return read<type_>(key_, type_{__VA_ARGS__});      \
     }                                                      \
-    void writer_(const type_& value) {                     \
-        write<type_>(key_, value);                         \
+    bool writer_(const type_& value) {                     \
+        return write<type_>(key_, value);                  \
     }
 
 namespace harlen {
@@ -28,7 +28,8 @@ namespace harlen {
 //
 // Every call goes to the store, so what the service writes is there for its other processes. Any
 // thread may call. A list or an object that is damaged in the store throws dato::ar::UnarchiveError
-// when it is read; other damaged values read as 0 or false.
+// when it is read; other damaged values read as 0 or false. Setters return false when the disk
+// didn't take the value.
 class HarlenClientSettings {
 public:
     using TextMap = std::map<std::string, std::string>;
@@ -76,23 +77,23 @@ public:
 
     // A stored number that is no connection type means Active.
     HarlenClientConnectionType connectionType() const;
-    void setConnectionType(HarlenClientConnectionType type);
+    bool setConnectionType(HarlenClientConnectionType type);
 
     // By which the appliance knows this machine again. Throws std::runtime_error while there is
     // none.
     nlohmann::json scopedSystemId() const;
-    void setScopedSystemId(const nlohmann::json& id);
+    bool setScopedSystemId(const nlohmann::json& id);
 
     // How the endpoint is to be filed, until the appliance has accepted a login that told it.
     wire::HarlenClientDeployTimeInfo deployTimeInfo() const;
-    void setDeployTimeInfo(const wire::HarlenClientDeployTimeInfo& info);
+    bool setDeployTimeInfo(const wire::HarlenClientDeployTimeInfo& info);
     void clearDeployTimeInfo();
 
 private:
     template <class T>
     T read(std::string_view key, T fallback) const;
     template <class T>
-    void write(std::string_view key, const T& value);
+    bool write(std::string_view key, const T& value);
 
     AConfigDB& m_db;
 };
