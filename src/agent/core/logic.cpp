@@ -17,6 +17,7 @@
 namespace harlen {
 namespace {
 
+constexpr int64_t aMinute = 60;
 constexpr int64_t aDay = 86400;
 
 // How far a removal has come that somebody at the machine asked for, as it is stored.
@@ -45,6 +46,7 @@ HarlenClientLogic::HarlenClientLogic(HarlenClientProcessInterface& process,
       m_passivePolicy(settings.db(), "PassiveReconnect"),
       m_proxyDetection(process.connectionFactory()),
       m_cluster(m_settings),
+      m_lastContact(m_settings),
       // Not all at once after a power failure.
       m_nextChangeCheck(clocks::monotonicSeconds() + 10 + std::rand() % 21),
       m_heartbeatTimer(process.eventContext().createTimer()),
@@ -52,8 +54,6 @@ HarlenClientLogic::HarlenClientLogic(HarlenClientProcessInterface& process,
       m_stats(*this) {
     TRACE(HARLEN_CLIENT, DBG1, "harlen::HarlenClientLogic::HarlenClientLogic");
     settings.db().setValue("AppPath", CEnvironment::GetExePath().path());
-    const int64_t interval = m_settings.passiveUpdateInterval();
-    m_nextPassiveUpdate = later(m_settings.onlineHeartbeat(), interval != 0 ? interval : aDay);
 
     HarlenClientEvents& events = m_session.events();
     listen(events.eventConnectionState,
@@ -68,7 +68,7 @@ HarlenClientLogic::HarlenClientLogic(HarlenClientProcessInterface& process,
                m_process.spawnSession(details);
            });
 
-    m_heartbeatTimer->eventFired.connect(&m_slots, guarded([this] { updateOnlineHeartbeat(); }));
+    m_heartbeatTimer->eventFired.connect(&m_slots, guarded([this] { keepContact(); }));
     m_heartbeatTimer->restart(60'000);
 }
 
@@ -92,6 +92,7 @@ void HarlenClientLogic::setDisabled() {
         return;
     }
     m_isEnabled = false;
+    m_tryingSince.reset();
     if (isConnected()) {
         m_stats.sendAll();  // says why the agent leaves
         m_session.disconnect();
@@ -107,6 +108,9 @@ bool HarlenClientLogic::isEnableActionAvailable(const HarlenClientSettings& sett
 void HarlenClientLogic::housekeeping(const HarlenClientSettings& now) {
     if (!std::exchange(m_hasSystemId, true))
         makeSystemId();
+    const int64_t time = clocks::monotonicSeconds();
+    if (time - std::exchange(m_lastHousekeeping, time) > aMinute)
+        m_tryingSince.reset();  // the machine has slept
     guarded([&] {
         TRACE(HARLEN_CLIENT, DBG1, "harlen::HarlenClientLogic::housekeeping_droneOrUser");
         m_session.start();
@@ -136,14 +140,10 @@ void HarlenClientLogic::makeSystemId() {
     }
 }
 
-void HarlenClientLogic::updateOnlineHeartbeat() {
-    if (!isConnected())
-        return;
-    const int64_t now = clocks::wallSeconds();
-    // An upgrade sets it ahead, to be given time.
-    const int64_t stored = m_settings.onlineHeartbeat();
-    if (stored <= now || stored > now + aDay)
-        m_settings.setOnlineHeartbeat(now);
+void HarlenClientLogic::keepContact() {
+    if (isConnected())
+        m_lastContact.renew();
+    m_lastContact.store();
 }
 
 // Connecting
@@ -154,7 +154,7 @@ void HarlenClientLogic::connectWhenDue(const HarlenClientSettings& now) {
         if (haveChangesOccurred()) {
             LOG(HARLEN_CLIENT, NOTICE) << "Starting reconnect logic to get a check-in and "
                                           "hail-marying a single connect";
-            m_nextPassiveUpdate = 0;
+            m_mustCheckIn = true;
             async_connect();
         } else if (isIdle) {
             consult(m_passivePolicy, now);
@@ -175,7 +175,7 @@ void HarlenClientLogic::consult(CClientConnector& policy, const HarlenClientSett
     }
     if (!m_isEnabled || m_proxyDetection.isRunning())
         return;
-    if (&policy == &m_passivePolicy && clocks::wallSeconds() <= m_nextPassiveUpdate)
+    if (&policy == &m_passivePolicy && !isCheckInDue())
         return;
     switch (policy.Decide()) {
         case CClientConnector::Connect:
@@ -185,11 +185,21 @@ void HarlenClientLogic::consult(CClientConnector& policy, const HarlenClientSett
             m_proxyDetection.start(false);
             break;
         case CClientConnector::Respawn:
-            m_process.respawn();
+            // What the disk can't take would be lost, and trying to connect would begin anew.
+            if (!m_lastContact.isTooOld() && canStore())
+                m_process.respawn();
             break;
         case CClientConnector::Wait:
             break;
     }
+}
+
+bool HarlenClientLogic::isCheckInDue() const {
+    const int64_t now = clocks::wallSeconds();
+    const int64_t last = m_lastContact.time();
+    const int64_t interval = m_settings.passiveUpdateInterval();
+    // A contact that lies ahead is one of a clock that was wrong.
+    return m_mustCheckIn || last > now + aDay || now > later(last, interval > 0 ? interval : aDay);
 }
 
 void HarlenClientLogic::async_connect() {
@@ -202,28 +212,50 @@ void HarlenClientLogic::async_connect() {
     }
 }
 
-// Whether the appliance has done without this agent for so long that it may have forgotten it.
+// Whether the appliance may have forgotten this agent, and can't be reached to ask it.
 bool HarlenClientLogic::isExpired() {
-    // The clock may not be right yet, nor the network there.
-    if (getUptimeSeconds() <= 7200)
+    constexpr int64_t patience = 7200;  // the network may not be there yet, nor the clock right
+    const int64_t now = clocks::monotonicSeconds();
+    if (!m_tryingSince)
+        m_tryingSince = now;
+    if (now - *m_tryingSince <= patience || !m_lastContact.isTooOld())
         return false;
-    const int64_t now = clocks::wallSeconds();
-    const int64_t heartbeat = m_settings.onlineHeartbeat();
-    uint64_t days = m_settings.maxOfflineDays();
-    if (days == 0)
-        days = 180;
-    if (heartbeat == 0 || days >= uint64_t(now / aDay) || heartbeat >= now - int64_t(days) * aDay)
+    if (!canStore()) {
+        LOG(HARLEN_CLIENT, WARNING) << "not uninstalling, since the last contact may not be stored";
         return false;
-    LOG(HARLEN_CLIENT, NOTICE) << "we haven't connected in the last " << days
+    }
+    LOG(HARLEN_CLIENT, NOTICE) << "we haven't connected in the last " << m_lastContact.allowedDays()
                                << " days -- uninstalling";
     return true;
 }
 
+bool HarlenClientLogic::canStore() {
+    return m_settings.db().setValue("disk_checked", std::to_string(clocks::wallSeconds()));
+}
+
+bool HarlenClientLogic::isAnotherNodeKnown() const {
+    const std::string here = m_session.currentHost();
+    return std::ranges::any_of(m_session.applianceHosts(),
+                               [&](const std::string& host) { return host != here; });
+}
+
 void HarlenClientLogic::reconnectToCluster() {
     LOG(HARLEN_CLIENT, INFO) << "Initiating reconnect to Cluster node";
-    m_nextPassiveUpdate = 0;  // a passive agent has to report there, not tomorrow
+    const int64_t now = clocks::monotonicSeconds();
+    // Two nodes may send it to and fro.
+    m_isMoving = now - std::exchange(m_lastMove, now) >= aMinute;
+    m_mustCheckIn = true;  // a passive agent has to report there, not tomorrow
     m_session.disconnect();
-    m_session.requestConnect();
+}
+
+void HarlenClientLogic::onConnectionEnded() {
+    if (std::exchange(m_isMoving, false)) {
+        if (m_isEnabled)
+            m_session.requestConnect();
+    } else if (clocks::monotonicSeconds() - m_connectedSince < aMinute) {
+        // The appliance lets it in and drops it, perhaps for another with the same key.
+        (isPassive(m_settings) ? m_passivePolicy : m_activePolicy).CalcReconnectTimestamp();
+    }
 }
 
 // What lets a passive agent connect before its time.
@@ -270,18 +302,21 @@ bool HarlenClientLogic::hasUserChanged() {
 
 void HarlenClientLogic::onConnectionStatusChanged(HarlenClientState state) {
     TRACE(HARLEN_CLIENT, DBG1, "harlen::HarlenClientLogic::onConnectionStatusChanged");
-    m_state = state;
+    const HarlenClientState before = std::exchange(m_state, state);
     LOG(HARLEN_CLIENT, DBG1) << "Harlen client connection status -- " << toString(state);
     if (state == HarlenClientState::Connected) {
         m_stats.startAnew();
         if (m_settings.unharlOnAuthFailure())
             m_settings.setUnharlOnAuthFailure(false);
-        const int64_t now = clocks::wallSeconds();
-        m_nextPassiveUpdate = later(now, m_settings.passiveUpdateInterval());
-        m_settings.setOnlineHeartbeat(now);
-    } else if (state == HarlenClientState::Disconnected &&
-               m_process.connectionFactory().shouldSlowDown()) {
-        m_activePolicy.SlowDown(3600);
+        m_connectedSince = clocks::monotonicSeconds();
+        m_tryingSince.reset();
+        m_mustCheckIn = false;
+        keepContact();
+    } else if (state == HarlenClientState::Disconnected) {
+        if (before == HarlenClientState::Connected)
+            onConnectionEnded();
+        if (m_process.connectionFactory().shouldSlowDown())
+            m_activePolicy.SlowDown(3600);
     }
 
     try {
@@ -327,7 +362,7 @@ void HarlenClientLogic::onConfigChanged(const wire::HarlenClientConfig& config) 
         finishCheckIn(CheckInResult::NowActive);
 
     const bool isClusterNew = m_cluster.configure(config);
-    if (m_cluster.isThresholdExceeded()) {
+    if (m_cluster.isThresholdExceeded() && isAnotherNodeKnown()) {
         LOG(HARLEN_CLIENT, DBG1) << "Server connection threshold exceeded. Reconnecting.";
         reconnectToCluster();
     } else if (isClusterNew) {

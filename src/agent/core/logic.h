@@ -8,6 +8,7 @@
 
 #include "agent/common/logic_interface.h"
 #include "agent/core/cluster.h"
+#include "agent/core/last_contact.h"
 #include "agent/core/proxy_detection.h"
 #include "agent/core/stats_exchange.h"
 #include "agent/session/client_connector.h"
@@ -19,7 +20,7 @@ namespace harlen {
 //
 // An active agent stays connected. A passive one checks in once a day, and when the machine's
 // network or user has changed. Either goes on until it is disabled, or removed: by the appliance,
-// by somebody at the machine, or because it hasn't been connected for half a year.
+// by somebody at the machine, or because it hasn't been connected for half a year and can't be.
 //
 // It belongs to the service queue's thread, except what HarlenClientLogicInterface has.
 class HarlenClientLogic final : public HarlenClientLogicInterface {
@@ -66,15 +67,19 @@ private:
     void configurePolicies(const wire::HarlenClientConfig& config);
 
     void makeSystemId();
-    void updateOnlineHeartbeat();
+    void keepContact();
 
     void connectWhenDue(const HarlenClientSettings& now);
     void consult(CClientConnector& policy, const HarlenClientSettings& now);
+    void onConnectionEnded();
+    bool isCheckInDue() const;
     bool haveChangesOccurred();
     bool haveInterfacesChanged();
     bool hasUserChanged();
     void async_connect();
     bool isExpired();
+    bool canStore();
+    bool isAnotherNodeKnown() const;
     void reconnectToCluster();
 
     void informServerOfRemoval();
@@ -87,6 +92,7 @@ private:
     CClientConnector m_passivePolicy;
     ProxyDetection m_proxyDetection;
     Cluster m_cluster;
+    LastContact m_lastContact;
 
     bool m_isEnabled = true;
     HarlenClientState m_state = HarlenClientState::Disconnected;
@@ -94,8 +100,15 @@ private:
     bool m_hasSystemId = false;
     bool m_isInformingServer = false;  // that the agent is to be removed
 
-    int64_t m_nextPassiveUpdate;  // wall clock
-    int64_t m_nextChangeCheck;    // monotonic
+    // Monotonic seconds
+    int64_t m_lastHousekeeping = 0;
+    std::optional<int64_t> m_tryingSince;  // to connect, without success
+    int64_t m_connectedSince = 0;
+    int64_t m_lastMove = -60;  // to another node of the cluster
+    int64_t m_nextChangeCheck;
+
+    bool m_isMoving = false;     // and connects there at once
+    bool m_mustCheckIn = false;  // before the next regular time
     std::optional<std::string> m_user;
 
     std::unique_ptr<ev::Timer> m_heartbeatTimer;

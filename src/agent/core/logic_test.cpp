@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 
 #include <csignal>
 
@@ -28,6 +29,11 @@ protected:
     ~Logic() override {
         onQueue([this] { m_logic.reset(); });
         clearSiteSettings();
+    }
+
+    // By which the appliance is known as well.
+    std::string otherName() const {
+        return "127.0.0.1" + m_appliance.host().substr(m_appliance.host().find(':'));
     }
 
     void onQueue(Task run) {
@@ -89,33 +95,35 @@ TEST_F(Logic, staysConnectedWhileItIsActive) {
     expectConnection();
 }
 
-TEST_F(Logic, isGoneWhenTheApplianceHasMissedItForTooLong) {
-    m_machine.set({{"uptime", 7201}});
-    const int64_t now = clocks::wallSeconds();
-    const struct {
-        int64_t heartbeat;
-        const char* days;
-        int uptime;
-        bool isExpired;
-    } cases[] = {
-        {now - 25 * 3600, "1", 7200, false},   {now - 25 * 3600, "1", 7201, true},
-        {now - 23 * 3600, "1", 7201, false},   {0, "1", 7201, false},
-        {now - 179 * aDay, "0", 7201, false},  {now - 181 * aDay, "0", 7201, true},
-        {now - 181 * aDay, "-1", 7201, false}, {1, "18446744073709551615", 7201, false},
-    };
-    for (const auto& test : cases) {
-        m_machine.set({{"uptime", test.uptime}});
-        m_settings.setOnlineHeartbeat(test.heartbeat);
-        m_settings.db().setValue("max_offline_days", test.days);
-        m_settings.db().deleteSection("ActiveReconnect");
-        start();
-        EXPECT_EQ(m_process.next(),
-                  test.isExpired ? "unharl " : "onConnectionStateChanged connecting")
-            << test.days << " " << test.heartbeat;
-        onQueue([this] { m_logic.reset(); });
-        while (!nextNow().empty()) {
+TEST_F(Logic, isGoneWhenItHasTriedLongEnoughToComeBack) {
+    const auto pass = [this](std::chrono::seconds time) {
+        std::string asked;
+        for (; time > 0s && asked.empty(); time -= 50s) {
+            host::shiftClocks(50s, 50s);
+            housekeeping();
+            for (std::string next; !(next = nextNow()).empty();)
+                if (!next.starts_with("onConnectionStateChanged"))
+                    asked = next;
         }
-    }
+        return asked;
+    };
+    m_appliance.on("upgrade", {"answer 404"});
+    m_settings.setOnlineHeartbeat(clocks::wallSeconds() - 25 * 3600);
+    m_settings.setMaxOfflineDays(1);
+    m_settings.db().setValue("client_count", "1000000000", "ActiveReconnect");  // tries each hour
+    start();
+    EXPECT_EQ(pass(110min), "");
+    host::shiftClocks(5h, 5h);  // asleep
+    EXPECT_EQ(pass(110min), "");
+
+    rlimit before;
+    getrlimit(RLIMIT_FSIZE, &before);
+    const rlimit fullDisk{0, before.rlim_max};
+    signal(SIGXFSZ, SIG_IGN);
+    setrlimit(RLIMIT_FSIZE, &fullDisk);
+    EXPECT_EQ(pass(80min), "");
+    setrlimit(RLIMIT_FSIZE, &before);
+    EXPECT_EQ(pass(70min), "unharl ");
 }
 
 TEST_F(Logic, checksInWhenItIsDue) {
@@ -136,7 +144,7 @@ TEST_F(Logic, checksInWhenItIsDue) {
     housekeeping();
     expectCheckIn();
 
-    host::shiftClocks(3601s, 0s);
+    host::shiftClocks(3601s, 3601s);
     housekeeping();
     expectCheckIn();
 
@@ -261,20 +269,38 @@ TEST_F(Logic, comesLessOftenWhenTheApplianceHasTooMuchToDo) {
 }
 
 TEST_F(Logic, goesToAnotherNodeWhenThisOneIsFull) {
+    const auto configure = [this](const std::string& counts) {
+        m_appliance.tell(
+            {"send thinHarlenConfigUpdate 'configuration=ics=1;ahc=1;mrd=1;acs=1;"
+             "rpi=1440;pdi=1440;" +
+             counts + "'"});
+        EXPECT_EQ(m_process.next(), "onConfigApplied");
+    };
+    m_settings.db().setValue("client_count", "1000000000", "ActiveReconnect");
     start();
     expectConnection();
-    const std::string config =
-        R"(send thinHarlenConfigUpdate 'configuration=ics=1;ahc=1;mrd=1;acs=1;rpi=60;pdi=60;)";
-    m_appliance.tell({config + "sct=120;scc=100'"});
-    EXPECT_EQ(m_process.next(), "onConfigApplied");
-    m_appliance.tell({config + "sct=100;scc=120'"});
-    EXPECT_EQ(m_process.next(), "onConfigApplied");
+    configure("sct=120;scc=100");
+    configure("sct=100;scc=120");
+    m_appliance.tell({"send thinControlPing time=1"});
+    m_appliance.wait("thinControlPong");
+    EXPECT_EQ(nextNow(), "") << "there is no other";
+
+    setSiteSetting("HOSTS", m_appliance.host() + "//" + otherName());
+    configure("sct=100;scc=121");
     EXPECT_EQ(m_process.next(), "onConnectionStateChanged disconnected");
+    expectConnection();
+
+    configure("ahc=1000000000;sct=100;scc=121");
+    EXPECT_EQ(m_process.next(), "onConnectionStateChanged disconnected");
+    housekeeping();
+    EXPECT_EQ(nextNow(), "") << "it is sent to and fro";
+    host::shiftClocks(1h, 1h);
     housekeeping();
     expectConnection();
 }
 
 TEST_F(Logic, checksInAtAnotherNodeWhenThisOneIsFull) {
+    setSiteSetting("HOSTS", m_appliance.host() + "//" + otherName());
     m_settings.setConnectionType(HarlenClientConnectionType::Passive);
     m_appliance.once("thinHarlenAuthenticate",
                      {"send thinHarlenAuthenticateSuccess key= updateToken=TOKEN",

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdlib>
 #include <limits>
+#include <utility>
 
 #include "log/log.h"
 #include "runtime/clocks.h"
@@ -41,44 +42,47 @@ CClientConnector::CClientConnector(AConfigDB& store, const std::string& section)
 }
 
 void CClientConnector::Configure(const Policy& policy) {
-    LOGF(NONE, INFO, "Updating reconnect parameters\n");
-    m_store->setInt(clientCount, clamped(policy.clientCount, 1));
-    m_store->setInt("min_reconnect_delay", clamped(policy.minReconnectDelay, 1));
-    m_store->setInt(connectionsPerSecond, clamped(policy.connectionsPerSecond, 1));
-    m_store->setInt(respawnInterval, clamped(policy.respawnInterval, leastInterval));
-    m_store->setInt(proxyDetectInterval, clamped(policy.proxyDetectInterval, leastInterval));
-    m_store->setInt("nodes_count", clamped(policy.nodesCount, 1));
-
-    LOGF(NONE, INFO, "Invalidating timestamps\n");
     m_respawnTimestamp = 0;
     setTime(proxyDetectTimestamp, 0);
+
+    const std::pair<std::string_view, int> values[] = {
+        {clientCount, clamped(policy.clientCount, 1)},
+        {"min_reconnect_delay", clamped(policy.minReconnectDelay, 1)},
+        {connectionsPerSecond, clamped(policy.connectionsPerSecond, 1)},
+        {respawnInterval, clamped(policy.respawnInterval, leastInterval)},
+        {proxyDetectInterval, clamped(policy.proxyDetectInterval, leastInterval)},
+        {"nodes_count", clamped(policy.nodesCount, 1)},
+    };
+    if (std::ranges::all_of(values, [this](const auto& value) {
+            return m_store->getInt(value.first) == value.second;
+        }))
+        return;
+    LOGF(NONE, INFO, "Updating reconnect parameters\n");
+    for (const auto& [key, value] : values)
+        m_store->setInt(key, value);
+    LOGF(NONE, INFO, "Invalidating timestamps\n");
     setTime(reconnectTimestamp, 0);
     m_store->setValue(reconnectEpoch, std::to_string(randomPhase()));
 }
 
 CClientConnector::Decision CClientConnector::Decide() {
-    if (m_respawnIssued)
-        return Wait;
-    const int64_t now = clocks::wallSeconds();
-
-    int64_t proxyDetect = time(proxyDetectTimestamp);
-    if (proxyDetect <= 0)
-        proxyDetect = CalcProxyDetectTimestamp();
-    if (now >= proxyDetect) {
+    if (time(proxyDetectTimestamp) <= 0)
+        CalcProxyDetectTimestamp();
+    if (isDue(proxyDetectTimestamp, proxyDetectSeconds())) {
         LOGF(NONE, INFO, "Instructing client to Detect Proxy\n");
         CalcProxyDetectTimestamp();
         return DetectProxy;
     }
 
     if (m_respawnTimestamp == 0)
-        m_respawnTimestamp = CalcRespawnTimestamp();
-    if (now >= m_respawnTimestamp) {
+        CalcRespawnTimestamp();
+    if (clocks::monotonicSeconds() >= m_respawnTimestamp) {
         LOGF(NONE, INFO, "Instructing client to Respawn\n");
-        m_respawnIssued = true;
+        CalcRespawnTimestamp();
         return Respawn;
     }
 
-    if (now < time(reconnectTimestamp))
+    if (!isDue(reconnectTimestamp, reconnectPeriod()))
         return Wait;
     LOGF(NONE, INFO, "Instructing client to Connect\n");
     CalcReconnectTimestamp();
@@ -86,13 +90,11 @@ CClientConnector::Decision CClientConnector::Decide() {
 }
 
 void CClientConnector::SlowDown(unsigned seconds) {
-    const int64_t now = clocks::wallSeconds();
     const int duration = int(std::min<unsigned>(seconds, hour));
-    const int64_t end = time(slowEnd);
-    if (time(slowStart) <= 0 || (end > 0 && end < now)) {
+    if (isDue(slowEnd, hour)) {
         LOGF(NONE, INFO, "Temporarily slowing down connection attempts for the next [%d] seconds\n",
              duration);
-        setTime(slowStart, now);
+        setTime(slowStart, clocks::wallSeconds());
         m_store->setValue(slowFactor, "2");
     } else {
         LOGF(NONE, INFO, "Further slowing down connection attempts for the next [%d] seconds\n",
@@ -100,48 +102,55 @@ void CClientConnector::SlowDown(unsigned seconds) {
         const int factor = std::min(m_store->getInt(slowFactor, 2), greatestFactor);
         m_store->setValue(slowFactor, std::to_string(std::min(2 * factor, greatestFactor)));
     }
-    setTime(slowEnd, now + duration);
+    setTime(slowEnd, clocks::wallSeconds() + duration);
     CalcReconnectTimestamp();
 }
 
 int64_t CClientConnector::time(std::string_view key) {
-    auto known = m_times.find(key);
-    if (known == m_times.end())
-        known = m_times.emplace(key, stringToInt64(m_store->getValue(key))).first;
-    return known->second;
+    return stringToInt64(m_store->getValue(key));
 }
 
 void CClientConnector::setTime(std::string_view key, int64_t time) {
-    m_times[key] = time;
     m_store->setValue(key, time ? std::to_string(time) : "");
 }
 
-int64_t CClientConnector::CalcProxyDetectTimestamp() {
-    TRACE(NONE, DBG1, "CClientConnector::CalcProxyDetectTimestamp");
-    const int64_t interval =
-        60 * int64_t(std::max(m_store->getInt(proxyDetectInterval, 1440), leastInterval));
-    LOGF(NONE, INFO, "Next proxy detect in [%d] seconds\n", int(interval));
-    const int64_t next = clocks::wallSeconds() + interval;
-    setTime(proxyDetectTimestamp, next);
-    return next;
+// A time further ahead than it can have been set comes from a clock that was wrong then.
+bool CClientConnector::isDue(std::string_view key, int64_t longestWait) {
+    const int64_t now = clocks::wallSeconds();
+    const int64_t due = time(key);
+    return due <= now || due > now + longestWait;
 }
 
-int64_t CClientConnector::CalcRespawnTimestamp() {
+int64_t CClientConnector::proxyDetectSeconds() {
+    return 60 * int64_t(std::max(m_store->getInt(proxyDetectInterval, 1440), leastInterval));
+}
+
+void CClientConnector::CalcProxyDetectTimestamp() {
+    TRACE(NONE, DBG1, "CClientConnector::CalcProxyDetectTimestamp");
+    const int64_t interval = proxyDetectSeconds();
+    LOGF(NONE, INFO, "Next proxy detect in [%d] seconds\n", int(interval));
+    setTime(proxyDetectTimestamp, clocks::wallSeconds() + interval);
+}
+
+void CClientConnector::CalcRespawnTimestamp() {
     const int64_t interval =
         60 * int64_t(std::max(m_store->getInt(respawnInterval, 60), leastInterval));
     LOGF(NONE, INFO, "Next respawn attempt in [%d] seconds\n", int(interval));
-    return clocks::wallSeconds() + interval;
+    m_respawnTimestamp = clocks::monotonicSeconds() + interval;
+}
+
+int CClientConnector::reconnectPeriod() {
+    const int count = std::max(m_store->getInt(clientCount, 10000), 1000);
+    int rate = std::max(m_store->getInt(connectionsPerSecond, 300), 1);
+    if (!isDue(slowEnd, hour))
+        rate = std::max(rate / std::clamp(m_store->getInt(slowFactor, 2), 1, greatestFactor), 1);
+    return std::clamp(count / rate, 1, hour);
 }
 
 void CClientConnector::CalcReconnectTimestamp() {
     const int64_t now = clocks::wallSeconds();
     const int epoch = m_store->getInt(reconnectEpoch, randomPhase());
-    const int count = std::max(m_store->getInt(clientCount, 10000), 1000);
-    int rate = std::max(m_store->getInt(connectionsPerSecond, 300), 1);
-    if (const int64_t end = time(slowEnd); now < end && end - now <= hour)
-        rate = std::max(rate / std::clamp(m_store->getInt(slowFactor, 2), 1, greatestFactor), 1);
-
-    const int period = std::clamp(count / rate, 1, hour);
+    const int period = reconnectPeriod();
     const int64_t next = now + period - (now - epoch) % period;
     LOG(NONE, INFO) << "Next reconnect attempt at [" << next << "] which is in [" << next - now
                     << "] seconds.";

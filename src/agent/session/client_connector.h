@@ -1,7 +1,6 @@
 #pragma once
 
 #include <cstdint>
-#include <map>
 #include <memory>
 #include <string>
 #include <string_view>
@@ -20,7 +19,7 @@ public:
     CClientConnector(AConfigDB& store, const std::string& section);
 
     enum Decision { Wait = 0, Connect = 1, DetectProxy = 2, Respawn = 3 };
-    // What is due now. After Respawn there is nothing more to do.
+    // What is due now.
     Decision Decide();
 
     struct Policy {
@@ -31,24 +30,26 @@ public:
         uint64_t proxyDetectInterval;   // minutes
         uint64_t nodesCount;
     };
-    // Begins anew: the next decision is to connect.
+    // Another policy than before begins with a connection.
     void Configure(const Policy& policy);
 
     // Connects less often for so long, at most an hour; each call within that time halves the rate
     // again.
     void SlowDown(unsigned seconds);
 
+    // Lets the next moment of the grid be the next one to connect, whatever was due before.
+    void CalcReconnectTimestamp();
+
 private:
     int64_t time(std::string_view key);  // 0: none
     void setTime(std::string_view key, int64_t time);
+    bool isDue(std::string_view key, int64_t longestWait);
 
-    int64_t CalcProxyDetectTimestamp();
-    int64_t CalcRespawnTimestamp();
-    void CalcReconnectTimestamp();
+    int reconnectPeriod();
+    int64_t proxyDetectSeconds();
+    void CalcProxyDetectTimestamp();
+    void CalcRespawnTimestamp();
 
     const std::unique_ptr<AConfigDB> m_store;
-    // As stored, or as they would be if the disk weren't full: what is over must not be due again.
-    std::map<std::string_view, int64_t> m_times;
-    int64_t m_respawnTimestamp = 0;  // 0: not known yet
-    bool m_respawnIssued = false;
+    int64_t m_respawnTimestamp = 0;  // monotonic; 0: not known yet
 };

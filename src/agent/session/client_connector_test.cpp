@@ -7,6 +7,8 @@
 #include "host/testing.h"
 #include "runtime/clocks.h"
 
+using namespace std::chrono_literals;
+
 namespace {
 
 using Policy = CClientConnector::Policy;
@@ -76,21 +78,40 @@ TEST_F(Connector, connectsHalfAsOftenEachTimeItIsSlowedDown) {
 TEST_F(Connector, connectsAtOnceWhenConfigured) {
     setNow(1'000'000'000);
     CClientConnector connector(m_store, "Active");
-    connector.Configure({.clientCount = 0,
-                         .minReconnectDelay = 1,
-                         .connectionsPerSecond = ~uint64_t(0),
-                         .respawnInterval = 5,
-                         .proxyDetectInterval = 10,
-                         .nodesCount = 1});
+    const Policy policy = {.clientCount = 0,
+                           .minReconnectDelay = 1,
+                           .connectionsPerSecond = ~uint64_t(0),
+                           .respawnInterval = 5,
+                           .proxyDetectInterval = 10,
+                           .nodesCount = 1};
+    connector.Configure(policy);
     EXPECT_EQ(get("client_count"), 1);
     EXPECT_EQ(get("average_connections_per_second"), 2147483647);
     EXPECT_EQ(connector.Decide(), CClientConnector::Connect);
-    EXPECT_EQ(connector.Decide(), CClientConnector::Wait);
+    connector.Configure(policy);
+    EXPECT_EQ(connector.Decide(), CClientConnector::Wait) << "it knows that policy";
 
-    setNow(1'000'000'900);
+    host::shiftClocks(900s, 900s);
     EXPECT_EQ(connector.Decide(), CClientConnector::DetectProxy);
     EXPECT_EQ(connector.Decide(), CClientConnector::Respawn);
-    EXPECT_EQ(connector.Decide(), CClientConnector::Wait) << "the process is about to end";
+    EXPECT_EQ(connector.Decide(), CClientConnector::Connect) << "should nobody follow it";
+}
+
+TEST_F(Connector, doesntWaitForTimesOfAClockThatWasWrong) {
+    constexpr int64_t aYear = 365 * 86400;
+    const int64_t now = clocks::wallSeconds();
+    set("reconnect_timestamp", now + aYear);
+    set("slow_reconnect_end", now + aYear);
+    EXPECT_EQ(CClientConnector(m_store, "Active").Decide(), CClientConnector::Connect);
+    CClientConnector(m_store, "Active").SlowDown(60);
+    EXPECT_EQ(get("slow_reconnect_factor"), 2);
+
+    set("proxy_detect_timestamp", now + aYear);
+    CClientConnector connector(m_store, "Active");
+    EXPECT_EQ(connector.Decide(), CClientConnector::DetectProxy);
+    host::shiftClocks(std::chrono::seconds(-aYear), 0s);
+    EXPECT_EQ(connector.Decide(), CClientConnector::DetectProxy);
+    EXPECT_EQ(connector.Decide(), CClientConnector::Connect);
 }
 
 TEST_F(Connector, waitsAlsoWhenNothingCanBeStored) {

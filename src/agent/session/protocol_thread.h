@@ -44,13 +44,14 @@ public:
     void uploadStats(const wire::HarlenClient& record,
                      const HarlenClientEvents::StatsSelection& selection);
 
+    // Where it tries to connect, one after the other.
+    std::vector<std::string> applianceHosts() const;
     // The appliance of the present connection, or else of the last one.
     std::string currentHost() const;
 
 private:
     void run();
     bool waitForRequest();
-    std::vector<std::string> applianceHosts() const;
     std::unique_ptr<CTCPSocket> connect(const std::string& host);
     void serve(const std::string& host);
 

@@ -1,0 +1,47 @@
+#include "agent/core/last_contact.h"
+
+#include "log/log.h"
+#include "runtime/clocks.h"
+
+namespace harlen {
+namespace {
+
+constexpr int64_t aDay = 86400;
+
+}  // namespace
+
+void LastContact::renew() {
+    m_time = clocks::monotonicSeconds();
+}
+
+int64_t LastContact::time() const {
+    if (!m_time)
+        return m_settings.onlineHeartbeat();
+    return clocks::wallSeconds() - (clocks::monotonicSeconds() - *m_time);
+}
+
+uint64_t LastContact::allowedDays() const {
+    const uint64_t days = m_settings.maxOfflineDays();
+    return days != 0 ? days : 180;
+}
+
+bool LastContact::isTooOld() const {
+    const int64_t now = clocks::wallSeconds();
+    const int64_t last = time();
+    const uint64_t days = allowedDays();
+    return last != 0 && days < uint64_t(now / aDay) && last < now - int64_t(days) * aDay;
+}
+
+void LastContact::store() {
+    const int64_t last = time();
+    if (last == 0)
+        return;
+    constexpr int tolerance = 10;  // the clocks aren't read at the same moment
+    const int64_t stored = m_settings.onlineHeartbeat();
+    // An upgrade sets it ahead, to be given time.
+    const bool isRight = stored >= last - tolerance && stored <= clocks::wallSeconds() + aDay;
+    // Also when it is right, as this brings along what the disk couldn't take before.
+    m_settings.setOnlineHeartbeat(isRight ? stored : last);
+}
+
+}  // namespace harlen
