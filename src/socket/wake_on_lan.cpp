@@ -66,7 +66,8 @@ void sendWakeupMessage(const std::vector<Bytes>& hardwareAddresses, const std::s
             if (!broadcast(packet, interface))
                 continue;
             ++sent;
-            interruptibleSleep(std::chrono::milliseconds(10));
+            if (!interruptibleSleep(std::chrono::milliseconds(10)))
+                return;
         }
     }
     if (sent > 0)

@@ -61,10 +61,11 @@ std::string withManualProxy(const std::string& startInfo, CConnectionFactory& fa
 }  // namespace
 
 ThinHarlenClientHandler::ThinHarlenClientHandler(HarlenClientLogicInterface& logic,
-                                                 HarlenClientEvents& events)
+                                                 HarlenClientEvents& events, Worker& wakeups)
     : ThinMessageProtocolHandler(60'000),
       m_logic(logic),
       m_events(events),
+      m_wakeups(wakeups),
       m_settings(logic.settings()) {
     m_config.connectionType.set(HarlenClientConnectionType::Active);
 }
@@ -235,13 +236,23 @@ void ThinHarlenClientHandler::onConfigUpdate(const std::string& text) {
 void ThinHarlenClientHandler::onBroadcastWakeup(const std::string& addresses,
                                                 const std::string& password) {
     TRACE(HARLEN_CLIENT, DBG1, "harlen::ThinHarlenClientHandler::onBroadcastWakeup");
+    constexpr size_t mostCards = 10'000;
+    constexpr int mostLists = 10;
     std::vector<net::Bytes> cards;
     for (const std::string& text : escapedTextToVector(addresses)) {
         net::Bytes address;
         if (net::parseMacAddress(text, address) && address.size() == 6)
             cards.push_back(address);
     }
-    net::sendWakeupMessage(cards, password);
+    if (cards.size() > mostCards) {
+        LOG(HARLEN_CLIENT, WARNING)
+            << "Waking only " << mostCards << " of " << cards.size() << " machines";
+        cards.resize(mostCards);
+    }
+    if (!m_wakeups.perform(
+            [cards = std::move(cards), password] { net::sendWakeupMessage(cards, password); },
+            mostLists))
+        LOG(HARLEN_CLIENT, WARNING) << "Too many machines are being woken already";
 }
 
 void ThinHarlenClientHandler::onDeliverEndpointJob(const std::string& job) {

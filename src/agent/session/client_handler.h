@@ -8,6 +8,7 @@
 #include "agent/common/logic_interface.h"
 #include "agent/session/account_requests.h"
 #include "agent/session/thin_session.h"
+#include "runtime/worker.h"
 #include "thin/message_handler.h"
 
 namespace harlen {
@@ -20,8 +21,9 @@ namespace harlen {
 // ends with the handler.
 class ThinHarlenClientHandler : public ThinMessageProtocolHandler {
 public:
-    // Logic and hub have to outlive it.
-    ThinHarlenClientHandler(HarlenClientLogicInterface& logic, HarlenClientEvents& events);
+    // All have to outlive it. `wakeups` goes on waking machines when the connection has ended.
+    ThinHarlenClientHandler(HarlenClientLogicInterface& logic, HarlenClientEvents& events,
+                            Worker& wakeups);
     ~ThinHarlenClientHandler() override;
 
     void onStart(laspio::Stream& stream) override;
@@ -59,6 +61,7 @@ private:
 
     HarlenClientLogicInterface& m_logic;
     HarlenClientEvents& m_events;
+    Worker& m_wakeups;
     HarlenClientSettings& m_settings;
     ThinHarlenClientSession m_session;
     wire::HarlenClientConfig m_config;  // as all updates together have it

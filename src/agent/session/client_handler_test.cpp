@@ -205,6 +205,18 @@ TEST_F(ClientHandler, isRemovedByARefusalIfTheInstallationWantsThat) {
     EXPECT_EQ(m_agent.next(), "disconnected");
 }
 
+TEST_F(ClientHandler, answersWhileItWakesMachines) {
+    std::string addresses;
+    for (int i = 0; i < 9000; ++i)
+        addresses += "00:11:22:33:44:55;";
+    const auto begin = std::chrono::steady_clock::now();
+    logIn();
+    m_appliance.tell({"send thinHarlenBroadcastWakeup 'addresses=" + addresses + "' password=x",
+                      "send thinControlPing time=1"});
+    m_appliance.wait("thinControlPong");
+    EXPECT_LT(std::chrono::steady_clock::now() - begin, 50s);
+}
+
 TEST_F(ClientHandler, outlivesAnyAppliance) {
     logIn();
     m_appliance.tell(

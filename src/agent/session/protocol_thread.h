@@ -11,6 +11,7 @@
 #include "agent/update/upgrade_thread.h"
 #include "laspio/socket_event_loop.h"
 #include "runtime/thread.h"
+#include "runtime/worker.h"
 
 namespace harlen {
 
@@ -72,6 +73,7 @@ private:
     bool m_hasLoggedIn = false;  // in the last attempt
     std::unique_ptr<HarlenClientUpgradeThread> m_upgradeThread;
 
+    Worker m_wakeups{"wakeup"};  // of other machines
     signals::has_slots m_slots;
     CThread m_thread;  // last
 };
