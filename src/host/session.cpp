@@ -190,7 +190,7 @@ uint32_t consoleSession() {
     };
     static std::mutex& mutex = *new std::mutex;
     static Look& last = *new Look;
-    static Sessions& known = *new Sessions{.isComplete = false};
+    static Sessions& known = *new Sessions;
 
     std::error_code noSeats, noSessions;
     const Look now = {machineFacts(),

@@ -87,12 +87,14 @@ TEST_F(DeployParameters, areKeptUntilTheDiskTakesThem) {
         CMirrorConfigDB store(own, m_installation);
         harlen::HarlenClientSettings settings(store);
         dharl::transferDeployTimeInfo(settings, m_factory);
-        return settings.authKey();
+        const std::string key = settings.authKey();
+        std::filesystem::create_directory(folder);
+        settings.setAuthKey("newer");
+        return key;
     };
     m_installation.setValue("key_info", keyInfo, "deploy-params");
-    keyAfterStart();
-    std::filesystem::create_directory(folder);
     EXPECT_EQ(keyAfterStart(), "KEY");
+    EXPECT_EQ(keyAfterStart(), "newer");
     EXPECT_EQ(m_installation.getValue("key_info", {}, "deploy-params"), "");
 }
 
