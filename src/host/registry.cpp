@@ -48,19 +48,24 @@ const KeyPath& profileList() {
     return path;
 }
 
-// Every account that has a folder for its settings, with the place of that folder.
-HiveKey profiles() {
-    static std::mutex accountsMutex;  // the list of accounts has one position for all
+// What the path leads to in the list of profiles: the ids of all accounts, or the profile of one.
+// Whether there is anything in a profile isn't looked up, as a home may lie on a server that hangs.
+HiveKey profiles(HiveKey::Path path) {
     HiveKey list;
+    if (path.size() > profileList().size()) {
+        const std::string& id = path[profileList().size()];
+        if (const auto user = userFromId(id)) {
+            std::string folder = userRoot(user->uid);
+            folder.pop_back();
+            list.keys[id].values["ProfileImagePath"] = {1, folder};
+        }
+        return list;
+    }
+    static std::mutex accountsMutex;  // the list of accounts has one position for all
     std::lock_guard lock(accountsMutex);
     setpwent();
-    while (const passwd* account = getpwent()) {
-        std::string folder = userRoot(account->pw_uid);
-        folder.pop_back();
-        std::error_code unreadable;
-        if (std::filesystem::is_directory(folder, unreadable))
-            list.keys[userId(account->pw_uid)].values["ProfileImagePath"] = {1, folder};
-    }
+    while (const passwd* account = getpwent())
+        list.keys[userId(account->pw_uid)];
     endpwent();
     return list;
 }
@@ -98,7 +103,7 @@ public:
         HiveKey wanted;
         wanted.make(path);
         if (isMachine() && wanted.find(profileList()))
-            open().make(profileList()).add(profiles());
+            open().make(profileList()).add(profiles(path));
         return Error::None;
     }
 

@@ -4,6 +4,7 @@
 #include <set>
 
 #include "log/log.h"
+#include "net/present_network.h"
 #include "net/route_runner.h"
 #include "platform/environment.h"
 #include "runtime/clocks.h"
@@ -18,7 +19,9 @@ using net::HostPortPair;
 
 namespace {
 
-constexpr const char* eventKeys[] = {"proxyDetect", "connectSuccess", "connectFailure"};
+constexpr const char* networkKey = "network";  // in which proxies were found
+constexpr const char* eventKeys[] = {"proxyDetect", "proxySearch", "connectSuccess",
+                                     "connectFailure"};
 
 // Those to find out about: what was detected earlier doesn't count.
 GatheredRoutes searchRoutes(const std::vector<HostPortPair>& destinations,
@@ -51,43 +54,45 @@ CConnectionFactory::CConnectionFactory(AConfigDB& configStore, const std::string
     : m_name(name),
       m_store(configStore.openSection(name)),
       m_gui(gui),
-      m_protectionLevel(protectionLevel),
-      m_uiEnabled(!isRunningAsService()) {}
+      m_protectionLevel(protectionLevel) {}
 
 std::unique_ptr<CTCPSocket> CConnectionFactory::connectApp(const Hosts& hosts,
                                                            const std::string& protocol,
                                                            const ConnectionSettings& settings) {
     TRACE(NONE, DBG1, "CConnectionFactory::connectApp");
     return connectPrivateAllowAutoProxy(hosts, {ApplianceConnectJob::Upgrade, true, protocol},
-                                        settings.timeout);
+                                        settings.timeout, true);
 }
 
 std::unique_ptr<CTCPSocket> CConnectionFactory::connectHTTP(const Hosts& hosts, bool useTLS,
-                                                            int timeoutSeconds) {
+                                                            int timeoutSeconds, bool mayAsk) {
     TRACE(NONE, DBG1, "CConnectionFactory::connectHTTP");
-    return connectPrivateAllowAutoProxy(hosts, {ApplianceConnectJob::Plain, useTLS},
-                                        timeoutSeconds);
+    return connectPrivateAllowAutoProxy(hosts, {ApplianceConnectJob::Plain, useTLS}, timeoutSeconds,
+                                        mayAsk);
 }
 
 std::unique_ptr<CTCPSocket> CConnectionFactory::connectPrivateAllowAutoProxy(
-    const Hosts& hosts, const ApplianceConnectJob::Request& request, int timeoutSeconds) {
+    const Hosts& hosts, const ApplianceConnectJob::Request& request, int timeoutSeconds,
+    bool mayAsk) {
     TRACE(SOCK_PROXY, DBG1, "CConnectionFactory::connectPrivateAllowAutoProxy");
-    constexpr int64_t aDay = 86400;
-    const host::Wait wait{std::chrono::seconds(timeoutSeconds)};
+    const auto connect = [&] {
+        return connectPrivate(hosts, request, {std::chrono::seconds(timeoutSeconds)}, mayAsk)
+            .socket;
+    };
     if (!m_allowAutoProxy)
-        return connectPrivate(hosts, request, wait);
+        return connect();
 
     const int64_t last = connectionEventTime(hosts, ProxyDetect);
     const bool isFirstTime = last <= 0;
     if (isFirstTime) {
         LOG(SOCK_PROXY, DBG1) << "1 detecting proxy because it's never been done for ["
                               << escapedVectorToText(hosts) << "] [" << last << "]";
-        if (!proxyDetect(hosts, timeoutSeconds, false)) {
+        if (!proxyDetect(hosts, timeoutSeconds, false, mayAsk)) {
             LOG(SOCK_PROXY, DBG1) << "2 proxy detect failed";
             return nullptr;
         }
     }
-    if (auto socket = connectPrivate(hosts, request, wait))
+    if (auto socket = connect())
         return socket;
     LOG(SOCK_PROXY, DBG1) << "3 connect failed";
     if (AThread::current().isStopRequested())
@@ -96,24 +101,41 @@ std::unique_ptr<CTCPSocket> CConnectionFactory::connectPrivateAllowAutoProxy(
         clearConnectionEvents(hosts);
         return nullptr;
     }
-
-    const int64_t now = clocks::wallSeconds().value;
-    if (now - last < aDay)
+    if (!isSearchDue(hosts))
         return nullptr;
-    LOG(SOCK_PROXY, DBG1) << "4 re-detecting proxy because it's been more than 24 hours [" << now
-                          << " - " << last << "]";
-    if (proxyDetect(hosts, timeoutSeconds, false))
-        return connectPrivate(hosts, request, wait);
+    recordConnectionEvent(hosts, ProxySearch);
+    if (proxyDetect(hosts, timeoutSeconds, false, mayAsk))
+        return connect();
     LOG(SOCK_PROXY, DBG1) << "5 proxy detect failed";
     return nullptr;
 }
 
-std::unique_ptr<CTCPSocket> CConnectionFactory::connectPrivate(
-    const Hosts& hosts, const ApplianceConnectJob::Request& request, const host::Wait& wait) {
+bool CConnectionFactory::isSearchDue(const Hosts& hosts) {
+    constexpr int64_t aQuarter = 900, aDay = 86400;
+    const int64_t now = clocks::wallSeconds();
+    const int64_t last = connectionEventTime(hosts, ProxyDetect);
+    if (now - connectionEventTime(hosts, ProxySearch) < aQuarter || !isNetworkThere())
+        return false;
+    if (m_slowDown)  // so there is a way
+        return false;
+    if (now - last >= aDay) {
+        LOG(SOCK_PROXY, DBG1) << "4 re-detecting proxy because it's been more than 24 hours ["
+                              << now << " - " << last << "]";
+        return true;
+    }
+    if (m_store->getValue(networkKey, {}, connectionEventsSection(hosts)) ==
+        computeNetworkFingerprint())
+        return false;
+    LOG(SOCK_PROXY, DBG1) << "4 re-detecting proxy because this is another network";
+    return true;
+}
+
+RouteResults CConnectionFactory::connectPrivate(const Hosts& hosts,
+                                                const ApplianceConnectJob::Request& request,
+                                                const host::Wait& wait, bool mayAsk) {
     TRACE(SOCK_PROXY, DBG1, "CConnectionFactory::connectPrivate");
     const std::vector<HostPortPair> destinations = destinationsOf(hosts);
     const bool isPing = request.purpose == ApplianceConnectJob::Ping;
-    const int maxPrompts = isPing ? 3 : 1;
     ProxyConfigDB store = proxies();
     m_slowDown = false;
     GatheredRoutes gathered = isPing
@@ -123,7 +145,7 @@ std::unique_ptr<CTCPSocket> CConnectionFactory::connectPrivate(
     RouteResults results;
     try {
         results = tryRoutes(gathered, destinations, request, store, wait);
-        for (int prompts = 0; isPromptDue(results, isPing, prompts, maxPrompts); ++prompts) {
+        for (int prompts = 0; isPromptDue(results, prompts, isPing, mayAsk); ++prompts) {
             const auto credential = askForCredential(prompts, wait);
             if (!credential)
                 break;
@@ -138,16 +160,15 @@ std::unique_ptr<CTCPSocket> CConnectionFactory::connectPrivate(
         throw;
     }
     m_slowDown = results.worked == 0 && results.slowDown;
-    if (results.worked > 0)
-        m_routeWorked = true;
-    const bool hasWorked = isPing ? bool(m_routeWorked) : results.worked > 0;
-    recordConnectionEvent(hosts, hasWorked ? ConnectSuccess : ConnectFailure);
-    return std::move(results.socket);
+    recordConnectionEvent(hosts, results.worked > 0 ? ConnectSuccess : ConnectFailure);
+    return results;
 }
 
-bool CConnectionFactory::isPromptDue(const RouteResults& results, bool isPing, int prompts,
-                                     int maxPrompts) const {
-    if (results.worked == 0 && !results.wantPassword.empty() && m_uiEnabled &&
+bool CConnectionFactory::isPromptDue(const RouteResults& results, int prompts, bool isPing,
+                                     bool mayAsk) const {
+    const int maxPrompts = isPing ? 3 : 1;
+    const bool isUIEnabled = mayAsk && !isRunningAsService();
+    if (results.worked == 0 && !results.wantPassword.empty() && isUIEnabled &&
         prompts < maxPrompts && m_gui && !AThread::current().isStopRequested())
         return true;
     const auto text = [](bool is) { return is ? "true" : "false"; };
@@ -157,7 +178,7 @@ bool CConnectionFactory::isPromptDue(const RouteResults& results, bool isPing, i
     LOG(SOCK_PROXY, DBG1) << "Not showing proxy credentials prompt";
     LOG(SOCK_PROXY, DBG1) << "Got socket: " << text(socket);
     LOG(SOCK_PROXY, DBG1) << "Proxies requiring auth: " << results.wantPassword.size();
-    LOG(SOCK_PROXY, DBG1) << "UI Enabled: " << text(m_uiEnabled);
+    LOG(SOCK_PROXY, DBG1) << "UI Enabled: " << text(isUIEnabled);
     LOG(SOCK_PROXY, DBG1) << "Prompts shown: " << prompts << "  Max prompts: " << maxPrompts;
     LOG(SOCK_PROXY, DBG1) << "Is proxy detect: " << text(isPing);
     LOG(SOCK_PROXY, DBG1) << "Good proxies found: " << results.worked;
@@ -175,10 +196,10 @@ std::shared_ptr<ICredential> CConnectionFactory::askForCredential(int prompts,
     return credential;
 }
 
-bool CConnectionFactory::proxyDetectPrivate(const Hosts& hosts, const host::Wait& wait) {
+bool CConnectionFactory::proxyDetectPrivate(const Hosts& hosts, const host::Wait& wait,
+                                            bool mayAsk) {
     TRACE(NONE, DBG1, "CConnectionFactory::proxyDetectPrivate");
-    connectPrivate(hosts, {ApplianceConnectJob::Ping}, wait);
-    return m_routeWorked;
+    return connectPrivate(hosts, {ApplianceConnectJob::Ping}, wait, mayAsk).worked > 0;
 }
 
 std::optional<ManualProxyInfo> CConnectionFactory::manualProxyConfiguration() {
@@ -220,10 +241,15 @@ void CConnectionFactory::recordConnectionEvent(const Hosts& hosts, Event event) 
 }
 
 int64_t CConnectionFactory::connectionEventTime(const Hosts& hosts, Event event) {
-    const std::string text =
-        m_store->getValue(eventKeys[event], {}, connectionEventsSection(hosts));
-    // The clock may have been set back since.
-    return std::min<int64_t>(stringToInt64(text), clocks::wallSeconds().value);
+    const int64_t time =
+        stringToInt64(m_store->getValue(eventKeys[event], {}, connectionEventsSection(hosts)));
+    // One that lies ahead comes from a clock that was wrong: it counts as long ago.
+    return time > clocks::wallSeconds() ? 1 : time;
+}
+
+void CConnectionFactory::recordDetection(const Hosts& hosts) {
+    recordConnectionEvent(hosts, ProxyDetect);
+    m_store->setValue(networkKey, computeNetworkFingerprint(), connectionEventsSection(hosts));
 }
 
 void CConnectionFactory::clearConnectionEvents(const Hosts& hosts) {

@@ -25,6 +25,9 @@ struct ConnectionSettings {
 // through every proxy that it knows, remembers what worked, and from time to time looks for new
 // proxies.
 //
+// Some proxies want a password, for which the user is asked. In the service nobody is, except for a
+// search that a user has ordered.
+//
 // Hosts are texts like "example.com:443"; others are skipped. A call blocks its thread until there
 // is a connection, every route has failed or time is up. Any thread may call, also several at a
 // time.
@@ -54,20 +57,21 @@ public:
     // failed.
     std::unique_ptr<CTCPSocket> connectApp(const Hosts& hosts, const std::string& protocol,
                                            const ConnectionSettings& settings);
-    // A connection on which nothing has been sent yet. Null when it failed.
-    std::unique_ptr<CTCPSocket> connectHTTP(const Hosts& hosts, bool useTLS, int timeoutSeconds);
+    // A connection on which nothing has been sent yet. Null when it failed. `mayAsk`: for
+    // passwords.
+    std::unique_ptr<CTCPSocket> connectHTTP(const Hosts& hosts, bool useTLS, int timeoutSeconds,
+                                            bool mayAsk = true);
 
     // Looks for proxies that lead to the hosts, on request in a process of the user at the console,
-    // who may know others than the service does. False when there is no way.
-    bool proxyDetect(const Hosts& hosts, int timeoutSeconds, bool inConsoleUser);
+    // who may know others than the service does and is asked for passwords. False when there is no
+    // way.
+    bool proxyDetect(const Hosts& hosts, int timeoutSeconds, bool inConsoleUser,
+                     bool mayAsk = true);
     // For the start of main: when this is the process mentioned above, detects and exits.
     static void main_hook(const CCmdLineArgs& args, ProxyGUI* gui);
 
     // Whether connecting may look for proxies on its own. On from the start.
     void setAllowAutoProxy(bool allow) { m_allowAutoProxy = allow; }
-    // Whether somebody may be asked for passwords. On from the start, except in the service.
-    bool isUIEnabled() const { return m_uiEnabled; }
-    void setUIEnabled(bool enabled) { m_uiEnabled = enabled; }
     // The last attempt failed because the appliance has too much to do.
     bool shouldSlowDown() const { return m_slowDown; }
 
@@ -78,7 +82,12 @@ public:
     std::optional<ManualProxyInfo> getLastGoodProxy(const net::HostPortPair& destination);
 
 private:
-    enum Event { ProxyDetect, ConnectSuccess, ConnectFailure };
+    enum Event {
+        ProxyDetect,  // that has found a way
+        ProxySearch,  // after a failure to connect, whatever came of it
+        ConnectSuccess,
+        ConnectFailure,
+    };
 
     // Those that can be read.
     static std::vector<net::HostPortPair> destinationsOf(const Hosts& hosts);
@@ -88,18 +97,21 @@ private:
     void recordConnectionEvent(const Hosts& hosts, Event event);
     int64_t connectionEventTime(const Hosts& hosts, Event event);
     void clearConnectionEvents(const Hosts& hosts);
+    void recordDetection(const Hosts& hosts);
 
-    // Connects, and looks for proxies before the first time and when it fails a day later.
+    // Connects, and looks for proxies before the first time and when it fails where they may be
+    // others by now.
     std::unique_ptr<CTCPSocket> connectPrivateAllowAutoProxy(
-        const Hosts& hosts, const ApplianceConnectJob::Request& request, int timeoutSeconds);
-    std::unique_ptr<CTCPSocket> connectPrivate(const Hosts& hosts,
-                                               const ApplianceConnectJob::Request& request,
-                                               const host::Wait& wait);
-    bool isPromptDue(const RouteResults& results, bool isPing, int prompts, int maxPrompts) const;
+        const Hosts& hosts, const ApplianceConnectJob::Request& request, int timeoutSeconds,
+        bool mayAsk);
+    bool isSearchDue(const Hosts& hosts);
+    RouteResults connectPrivate(const Hosts& hosts, const ApplianceConnectJob::Request& request,
+                                const host::Wait& wait, bool mayAsk);
+    bool isPromptDue(const RouteResults& results, int prompts, bool isPing, bool mayAsk) const;
     std::shared_ptr<ICredential> askForCredential(int prompts, const host::Wait& wait);
 
-    // Detection in this process. True once any route has worked since the factory was made.
-    bool proxyDetectPrivate(const Hosts& hosts, const host::Wait& wait);
+    // Detection in this process.
+    bool proxyDetectPrivate(const Hosts& hosts, const host::Wait& wait, bool mayAsk);
     // The same in a process of the user at the console.
     bool proxyDetectAsConsoleUser(const Hosts& hosts, int timeoutSeconds);
     // Enters the proxy that the machine's administrator prescribes. False: there is none.
@@ -111,8 +123,6 @@ private:
     const std::unique_ptr<AConfigDB> m_store;
     ProxyGUI* const m_gui;
     const char m_protectionLevel;
-    std::atomic<bool> m_uiEnabled;
     std::atomic<bool> m_allowAutoProxy = true;
-    std::atomic<bool> m_routeWorked = false;  // ever
     std::atomic<bool> m_slowDown = false;
 };

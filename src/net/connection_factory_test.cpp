@@ -95,7 +95,7 @@ protected:
         m_factory.migrateDeployTimeProxyCredentials({ProxyServer::FromString(proxy), "", ""});
     }
 
-    const host::TestHost m_machine;
+    host::TestHost m_machine;
     const Appliance m_appliance{m_machine};
     const host::TestCertificates m_certificates{m_machine};
     CINIFileConfigDB m_store{m_machine.path() + "proxy.ini"};
@@ -207,9 +207,11 @@ TEST_F(Factory, asksOnceForTheProxysPassword) {
     });
     setProxy("127.0.0.1:" + std::to_string(proxy.port()));
 
+    const CConnectionFactory::Hosts hosts = {"appliance.invalid:" +
+                                             std::to_string(m_appliance.port())};
     const struct {
         const char* password;
-        bool isUIEnabled;
+        bool mayAsk;
         bool isConnected;
         int questions;
     } cases[] = {
@@ -219,8 +221,8 @@ TEST_F(Factory, asksOnceForTheProxysPassword) {
     for (const auto& test : cases) {
         m_gui.password = test.password;
         m_gui.questions = 0;
-        m_factory.setUIEnabled(test.isUIEnabled);
-        EXPECT_EQ(connect("appliance.invalid") != nullptr, test.isConnected) << test.password;
+        const auto socket = m_factory.connectHTTP(hosts, true, 100, test.mayAsk);
+        EXPECT_EQ(socket != nullptr, test.isConnected) << test.password;
         EXPECT_EQ(m_gui.questions, test.questions) << test.password;
     }
 }
@@ -246,38 +248,61 @@ TEST_F(Factory, asksNobodyAndSearchesNothingWhenItIsToStop) {
     EXPECT_EQ(m_store.getValue("proxyDetect", {}, section), "1");
 }
 
-TEST_F(Factory, looksForProxiesBeforeTheFirstTimeAndOnceADay) {
+TEST_F(Factory, looksForProxiesWhereTheyMayBeOthers) {
     m_factory.setAllowAutoProxy(true);
-
-    const std::string section = "Proxy\\ConnectionEvents\\a.invalid:1;b.invalid:1";
-    const auto lastDetection = [&] {
-        return stringToInt64(m_store.getValue("proxyDetect", "0", section));
+    const auto moveTo = [&](const std::string& address) {
+        m_machine.set({{"interfaces", {{{"name", "eth0"}, {"addresses", {address}}}}}});
     };
+    moveTo("10.0.0.5/24");
+    const std::string section = "Proxy\\ConnectionEvents\\a.invalid:1;b.invalid:1";
     const auto connect = [&] {
         EXPECT_FALSE(
             m_factory.connectHTTP({"b.invalid:1", "a.invalid:1", "b.invalid:1"}, true, 100));
     };
-    connect();
-    EXPECT_EQ(lastDetection(), 0);  // so that the next time is the first again
+    // Whether one more search is recorded.
+    const auto searches = [&](const char* event) {
+        const std::string before = m_store.getValue(event, "0", section);
+        connect();
+        return m_store.getValue(event, "0", section) != before;
+    };
+    // So that the next time is the first again.
+    EXPECT_FALSE(searches("proxyDetect"));
 
     // With a proxy that is prescribed there is nothing to search.
     CRegistryConfigDB prescribed(host::Hive::LocalMachine, "Software\\Kestrim\\proxy",
                                  CRegistryConfigDB::Writable);
     prescribed.setValue("host", "127.0.0.1");
     prescribed.setValue("port", "1");
-    connect();
-    EXPECT_EQ(lastDetection(), 0);
+    EXPECT_FALSE(searches("proxyDetect"));
 
     const int64_t now = clocks::wallSeconds();
     const struct {
         int64_t last;
         bool isRepeated;
-    } cases[] = {{now - 86400, true}, {now - 86000, false}, {now + 1000000, false}};
+    } cases[] = {{now - 86400, true}, {now - 86000, false}, {now + 1000000, true}};
     for (const auto& test : cases) {
         m_store.setValue("proxyDetect", std::to_string(test.last), section);
-        connect();
-        EXPECT_EQ(lastDetection() != test.last, test.isRepeated) << now - test.last;
+        m_store.deleteValue("proxySearch", section);
+        EXPECT_EQ(searches("proxyDetect"), test.isRepeated) << now - test.last;
     }
+
+    // Not again within a quarter of an hour, nor where there is no network.
+    moveTo("10.1.0.5/24");
+    EXPECT_FALSE(searches("proxySearch"));
+    host::shiftClocks(901s, 0s);
+    moveTo("fe80::1/64");
+    EXPECT_FALSE(searches("proxySearch"));
+    moveTo("10.1.0.5/24");
+    EXPECT_TRUE(searches("proxySearch"));
+    host::shiftClocks(901s, 0s);
+    EXPECT_FALSE(searches("proxySearch"));
+
+    // One that finds no way doesn't count.
+    prescribed.deleteValue("host");
+    moveTo("10.2.0.5/24");
+    EXPECT_FALSE(searches("proxyDetect"));
+    host::shiftClocks(901s, 0s);
+    EXPECT_TRUE(searches("proxySearch"));
 }
 
 TEST_F(Factory, keepsADeploymentsProxy) {

@@ -12,8 +12,9 @@ std::unique_ptr<CTCPSocket> CFennorConnectionFactory::connectApp(
     return connectApp(getSiteHosts(), protocol, settings);
 }
 
-std::unique_ptr<CTCPSocket> CFennorConnectionFactory::connectHTTP(bool useTLS, int timeoutSeconds) {
-    return connectHTTP(getSiteHosts(), useTLS, timeoutSeconds);
+std::unique_ptr<CTCPSocket> CFennorConnectionFactory::connectHTTP(bool useTLS, int timeoutSeconds,
+                                                                  bool mayAsk) {
+    return connectHTTP(getSiteHosts(), useTLS, timeoutSeconds, mayAsk);
 }
 
 bool CFennorConnectionFactory::detectProxy(int timeoutSeconds, bool inConsoleUser) {

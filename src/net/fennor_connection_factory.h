@@ -16,7 +16,7 @@ public:
     std::unique_ptr<CTCPSocket> connectApp(const std::string& protocol,
                                            const ConnectionSettings& settings);
     using CConnectionFactory::connectHTTP;
-    std::unique_ptr<CTCPSocket> connectHTTP(bool useTLS, int timeoutSeconds);
+    std::unique_ptr<CTCPSocket> connectHTTP(bool useTLS, int timeoutSeconds, bool mayAsk = true);
 
     bool detectProxy(int timeoutSeconds, bool inConsoleUser);
 

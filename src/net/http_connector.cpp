@@ -238,7 +238,7 @@ bool Conversation::skipBody(const Response& response) {
         return false;
     }
 
-    char buffer[1024];
+    char buffer[8192];
     for (uint64_t left = response.contentLength; left > 0;) {
         const int count = m_socket->read(CTCPSocket::WaitSome, buffer,
                                          int(std::min<uint64_t>(left, sizeof buffer)), m_error);
@@ -253,12 +253,12 @@ bool Conversation::skipBody(const Response& response) {
     if (response.contentLength > 0)
         return true;
 
-    // There may be a body all the same, of a length that nobody has told.
-    uint64_t skipped = 0;
+    // There may be a body all the same, of a length that nobody has told. One that doesn't end soon
+    // isn't worth the connection.
+    const host::Waiting patience({std::chrono::seconds(1), m_wait.abort});
     int count = 0;
     while ((count = m_socket->read(CTCPSocket::NoWait, buffer, sizeof buffer, m_error)) > 0) {
-        skipped += uint64_t(count);
-        if (skipped >= largestBody || (m_wait.abort && *m_wait.abort))
+        if (patience.over())
             break;
         interruptibleSleep(std::chrono::milliseconds(100));
     }

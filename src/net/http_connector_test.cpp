@@ -244,15 +244,22 @@ TEST_F(HttpConnector, fails) {
 
 TEST_F(HttpConnector, leavesAProxyThatNeverStopsTalking) {
     m_credential = user(u"secret");
-    std::atomic<int> connections = 0;
-    peers::Server server([&](CTCPSocket& client) {
-        peers::readHead(client);
-        if (connections++ > 0)
-            return peers::send(client, granted);
-        peers::send(client, "HTTP/1.1 407 No\r\nProxy-Authenticate: Basic\r\n\r\nWho is it?");
-        peers::flood(client);
-    });
-    EXPECT_TRUE(connectThroughHttp(route(server.port()), {1min, &m_abort}).socket);
+    const auto trickle = [](CTCPSocket& client) {
+        int error = 0;
+        while (client.write(CTCPSocket::WaitAll, "x", 1, error) == 1)
+            std::this_thread::sleep_for(20ms);
+    };
+    for (void (*const talk)(CTCPSocket&) : {peers::flood, +trickle}) {
+        std::atomic<int> connections = 0;
+        peers::Server server([&](CTCPSocket& client) {
+            peers::readHead(client);
+            if (connections++ > 0)
+                return peers::send(client, granted);
+            peers::send(client, "HTTP/1.1 407 No\r\nProxy-Authenticate: Basic\r\n\r\nWho is it?");
+            talk(client);
+        });
+        EXPECT_TRUE(connectThroughHttp(route(server.port()), {1min, &m_abort}).socket);
+    }
 }
 
 TEST_F(HttpConnector, keepsThePasswordOutOfTheLog) {

@@ -17,6 +17,7 @@ using net::ProxyServer;
 namespace {
 
 constexpr int currentVersion = 2;
+constexpr size_t mostDetected = 5;  // for a destination; each takes time from the direct way
 
 // One for all stores: whoever writes an entry does it in several steps, and two objects may stand
 // for the same file.
@@ -102,7 +103,12 @@ void ProxyConfigDB::Add(const HostPortPair& destination, EntryKind kind,
 
     const size_t count = entries.size();
     std::erase_if(entries, [&](const auto& old) { return isSameProxy(old.proxy, entry.proxy); });
-    if (entries.size() < count) {
+    if (entries.size() < count || count >= mostDetected) {
+        while (entries.size() >= mostDetected) {
+            // A password is what can't be found again.
+            const auto worst = std::ranges::find(entries, nullptr, &ProxyConfigEntry::credential);
+            entries.erase(worst == entries.end() ? entries.begin() : worst);
+        }
         entries.push_back(entry);
         return rewriteDetected(section, entries);
     }
@@ -112,15 +118,6 @@ void ProxyConfigDB::Add(const HostPortPair& destination, EntryKind kind,
     while (std::ranges::count(taken, std::to_string(number)) > 0)
         ++number;
     write(joinSections(section, std::to_string(number)), entry);
-}
-
-void ProxyConfigDB::Remove(const HostPortPair& destination, EntryKind kind,
-                           const ProxyServer& proxy) {
-    TRACE(SOCK_PROXY, DBG3, "ProxyConfigDB::Remove");
-    const std::lock_guard lock(storeMutex());
-    std::vector<ProxyConfigEntry> entries = Get(destination, kind);
-    if (std::erase_if(entries, [&](const auto& old) { return isSameProxy(old.proxy, proxy); }))
-        rewriteDetected(sectionName(destination, kind), entries);
 }
 
 std::vector<ProxyCandidate> ProxyConfigDB::buildCandidates(
@@ -161,11 +158,17 @@ void ProxyConfigDB::copyEntriesFrom(AConfigDB& other, const std::vector<HostPort
 void ProxyConfigDB::recordResult(const ProxyCandidate& route, int result) {
     const std::lock_guard lock(storeMutex());
     const ProxyConfigEntry entry{route.proxy, route.credential};
-    if (result == net::Connected)
+    if (result == net::Connected) {
         Add(route.destination, LastGood, entry);
-    else if (result != net::AuthRequired)
-        return Remove(route.destination, LastGood, route.proxy);
-    Add(route.destination, Detected, entry);
+        Add(route.destination, Detected, entry);
+    } else if (result == net::AuthRequired) {
+        const bool isKnown = std::ranges::any_of(
+            Get(route.destination, Detected),
+            [&](const auto& old) { return isSameProxy(old.proxy, entry.proxy); });
+        // Tried without a password, it says nothing against the one that is stored.
+        if (entry.credential || !isKnown)
+            Add(route.destination, Detected, entry);
+    }
 }
 
 std::optional<ProxyConfigEntry> ProxyConfigDB::read(AConfigDB& store,

@@ -14,7 +14,7 @@ struct ProxyConfigEntry {
 };
 
 // The proxies that the agent knows, in a settings store: those that people have entered, the last
-// one that led to a destination, and all that were found for it.
+// one that led to a destination, and the last few that were found for it.
 //
 // Nothing is kept in memory, so objects may come and go. Any number of threads may work on the same
 // store, each with an object of its own: each call is complete in itself. Here the names of proxies
@@ -25,7 +25,7 @@ public:
         GlobalManual,  // one, for all destinations: whichever is given doesn't matter
         HostManual,    // one
         LastGood,      // one
-        Detected,      // any number, the last one added at the end
+        Detected,      // a few, the last one added at the end
     };
 
     // Brings a store of an earlier version up to date. The level says how passwords are stored
@@ -35,8 +35,6 @@ public:
     std::vector<ProxyConfigEntry> Get(const net::HostPortPair& destination, EntryKind kind) const;
     // Replaces the entry with the same proxy, or the only one of its kind.
     void Add(const net::HostPortPair& destination, EntryKind kind, const ProxyConfigEntry& entry);
-    void Remove(const net::HostPortPair& destination, EntryKind kind,
-                const net::ProxyServer& proxy);
 
     // All routes worth trying, the most promising first and the direct ones last.
     std::vector<ProxyCandidate> buildCandidates(
@@ -45,7 +43,8 @@ public:
     // that worked last or were detected. Anything may be in that store.
     void copyEntriesFrom(AConfigDB& other, const std::vector<net::HostPortPair>& destinations,
                          size_t most);
-    // Learns from an attempt; the result is a net::ConnectResult.
+    // Learns from an attempt; the result is a net::ConnectResult. A route that has failed is kept:
+    // it may be the network that was out.
     void recordResult(const ProxyCandidate& route, int result);
 
 private:

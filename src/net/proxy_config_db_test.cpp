@@ -80,16 +80,28 @@ TEST_F(ProxyStore, listsWhatWasDetected) {
     for (const char* proxy : {"PROXY host:1", "DIRECT", "SOCKS host:1", "PROXY Host:1"})
         add(detected, proxy);
     EXPECT_THAT(entries(detected), ElementsAre("DIRECT", "SOCKS host:1", "PROXY Host:1"));
-    open().Remove(m_host, detected, ProxyServer::FromPacString("SOCKS HOST:1"));
-    EXPECT_THAT(m_store.listSections("a:443\\Detected"), ElementsAre("1", "2"));
 
     // What can't be read keeps its place.
-    m_store.setValue("Proxy", "nonsense", "a:443\\Detected\\1");
+    m_store.setValue("Proxy", "nonsense", "a:443\\Detected\\2");
     add(detected, "PROXY new:1");
     m_store.setValue("Proxy", "PROXY last:1", "a:443\\Detected\\2147483647");
     add(detected, "PROXY newer:1");
-    EXPECT_THAT(entries(detected),
-                ElementsAre("PROXY Host:1", "PROXY new:1", "PROXY last:1", "PROXY newer:1"));
+    EXPECT_THAT(entries(detected), ElementsAre("DIRECT", "PROXY Host:1", "PROXY new:1",
+                                               "PROXY last:1", "PROXY newer:1"));
+}
+
+TEST_F(ProxyStore, keepsTheLastFewWithTheirPasswords) {
+    const auto detect = [&](const std::string& proxy, std::shared_ptr<ICredential> user,
+                            int result) {
+        open().recordResult({ProxyServer::FromString(proxy), m_host, std::move(user)}, result);
+    };
+    detect("ours:1", credential("ada", "x"), net::Connected);
+    detect("ours:1", nullptr, net::AuthRequired);
+    for (int i = 1; i <= 12; ++i)
+        detect("foreign:" + std::to_string(i), nullptr, net::AuthRequired);
+    EXPECT_THAT(entries(ProxyConfigDB::Detected),
+                ElementsAre("PROXY ours:1 ada/x", "PROXY foreign:9", "PROXY foreign:10",
+                            "PROXY foreign:11", "PROXY foreign:12"));
 }
 
 TEST_F(ProxyStore, learnsFromResults) {
@@ -100,8 +112,6 @@ TEST_F(ProxyStore, learnsFromResults) {
     open().recordResult(direct, net::Connected);
     open().recordResult(proxy, 10061);
     EXPECT_THAT(entries(ProxyConfigDB::LastGood), ElementsAre("DIRECT"));
-    open().recordResult(direct, 10061);
-    EXPECT_THAT(entries(ProxyConfigDB::LastGood), IsEmpty());
     EXPECT_THAT(entries(ProxyConfigDB::Detected), ElementsAre("PROXY p:1 ada/x", "DIRECT"));
 }
 
@@ -152,7 +162,7 @@ TEST_F(ProxyStore, migratesAnOldStoreOnce) {
 }
 
 TEST_F(ProxyStore, losesNothingAmongThreads) {
-    constexpr int threads = 10, rounds = 2;
+    constexpr int threads = 5, rounds = 2;
     const HostPortPair shared("shared", 1);
     open().Add({}, ProxyConfigDB::GlobalManual,
                {ProxyServer::FromString("m:1"), credential("ada", "x")});

@@ -31,7 +31,6 @@ constexpr size_t largestAnswer = 256 << 10;
 struct Order {
     const CConnectionFactory::Hosts& hosts;
     int timeoutSeconds;
-    bool isUIEnabled;
     std::string name;
     char protectionLevel;
     std::string settings;
@@ -50,8 +49,8 @@ std::optional<std::string> detectInNewProcess(const Order& order) {
 
     const int process = shexec_background_argv(
         {CCmdLineArgs::current()[0], detectOption, escapedVectorToText(order.hosts),
-         std::to_string(order.timeoutSeconds), order.isUIEnabled ? "1" : "0", file.path(),
-         order.name, std::string(1, order.protectionLevel)});
+         std::to_string(order.timeoutSeconds), "1" /* he may be asked */, file.path(), order.name,
+         std::string(1, order.protectionLevel)});
     if (!process)
         return {};
 
@@ -87,18 +86,17 @@ std::optional<std::string> detectInNewProcessOfAnyone(const Order& order) {
 
 }  // namespace
 
-bool CConnectionFactory::proxyDetect(const Hosts& hosts, int timeoutSeconds, bool inConsoleUser) {
+bool CConnectionFactory::proxyDetect(const Hosts& hosts, int timeoutSeconds, bool inConsoleUser,
+                                     bool mayAsk) {
     TRACE(NONE, DBG1, "CConnectionFactory::proxyDetect");
-    const bool isFirstTime = connectionEventTime(hosts, ProxyDetect) <= 0;
-    const bool hasFound =
-        checkProxyOverride() ||
-        (inConsoleUser ? proxyDetectAsConsoleUser(hosts, timeoutSeconds)
-                       : proxyDetectPrivate(hosts, {std::chrono::seconds(timeoutSeconds)}));
-    // What is recorded isn't repeated for a day. So that mustn't be a search that was broken off,
-    // nor a first one without a result: it may have come before the network.
-    if (!AThread::current().isStopRequested() && (hasFound || !isFirstTime))
-        recordConnectionEvent(hosts, ProxyDetect);
-    return hasFound;
+    if (!checkProxyOverride()) {
+        if (inConsoleUser)
+            return proxyDetectAsConsoleUser(hosts, timeoutSeconds);
+        if (!proxyDetectPrivate(hosts, {std::chrono::seconds(timeoutSeconds)}, mayAsk))
+            return false;
+    }
+    recordDetection(hosts);
+    return true;
 }
 
 bool CConnectionFactory::proxyDetectAsConsoleUser(const Hosts& hosts, int timeoutSeconds) {
@@ -122,7 +120,7 @@ bool CConnectionFactory::proxyDetectAsConsoleUser(const Hosts& hosts, int timeou
         ProxyConfigDB(*known, m_protectionLevel).Add({}, ProxyConfigDB::GlobalManual, entry);
     }
     auto text = detectInNewProcessOfAnyone(
-        {hosts, timeoutSeconds, m_uiEnabled, m_name, m_protectionLevel, order.text()});
+        {hosts, timeoutSeconds, m_name, m_protectionLevel, order.text()});
     if (!text)
         return true;
 
@@ -133,10 +131,12 @@ bool CConnectionFactory::proxyDetectAsConsoleUser(const Hosts& hosts, int timeou
         LOG(SOCK_PROXY, ERROR) << "error while waiting on console user process to detect proxy";
         return false;
     }
-    if (result != "1")
+    if (result != "1") {
         LOG(SOCK_PROXY, WARNING) << "timeout while waiting on console user process to detect proxy";
-    else
+    } else {
         recordConnectionEvent(hosts, ConnectSuccess);
+        recordDetection(hosts);
+    }
     LOG(NONE, DBG3) << "Merging proxy detect results from temp file";
     proxies().copyEntriesFrom(*found, destinationsOf(hosts), mostPings);
     return true;
@@ -153,7 +153,7 @@ void CConnectionFactory::main_hook(const CCmdLineArgs& args, ProxyGUI* gui) {
     const std::string* const values = &args[option + 1];
     const Hosts hosts = escapedTextToVector(values[0]);
     const int timeoutSeconds = stringToInt(values[1]);
-    const bool isUIEnabled = stringToInt(values[2]) != 0;
+    const bool mayAsk = stringToInt(values[2]) != 0;
     const std::string& name = values[4];
     const std::string level(trimLeft(values[5]));
 
@@ -168,9 +168,8 @@ void CConnectionFactory::main_hook(const CCmdLineArgs& args, ProxyGUI* gui) {
     std::string result;
     try {
         CConnectionFactory factory(store, name, gui, level[0]);
-        factory.setUIEnabled(isUIEnabled);
-        result =
-            factory.proxyDetectPrivate(hosts, {std::chrono::seconds(timeoutSeconds)}) ? "1" : "0";
+        const host::Wait wait{std::chrono::seconds(timeoutSeconds)};
+        result = factory.proxyDetectPrivate(hosts, wait, mayAsk) ? "1" : "0";
     } catch (const std::exception& error) {
         LOG(SOCK_PROXY, ERROR) << "Writing Exception Proxy Result -- " << error.what();
         result = error.what();

@@ -2,13 +2,16 @@
 
 #include <algorithm>
 #include <map>
+#include <mutex>
 #include <set>
+#include <utility>
 
 #include "log/log.h"
 #include "net/proxy_config.h"
 #include "net/proxy_resolver.h"
 #include "platform/environment.h"
 #include "runtime/thread.h"
+#include "socket/socket_watch.h"
 #include "text/strings.h"
 
 using net::HostPortPair;
@@ -62,12 +65,15 @@ struct ScriptRun {
     std::vector<HostPortPair> destinations;
     std::vector<std::string> pacUrls;
     KnownRoutes known;
-    std::vector<ProxyCandidate> found;
     AbortFlag abort = false;
+    std::mutex mutex;
+    std::vector<ProxyCandidate> found;  // and not yet taken
 
     void run() {
+        constexpr std::chrono::seconds patience(20);  // to fetch one, with all redirections
         net::ProxyResolver resolver(abort);
         for (const std::string& url : pacUrls) {
+            const SocketWatch watch({patience, &abort});
             LOG(SOCK_PROXY, DBG1) << "Attempting proxy url: " << net::withoutUser(url);
             resolver.SetPacURL(url);
             // One that can't tell a destination's proxies isn't asked for the others.
@@ -89,10 +95,17 @@ struct ScriptRun {
         }
         for (const ProxyServer& proxy : *proxies) {
             ProxyCandidate route{proxy, destination, {}};
-            if (known.insert(route).second)
-                found.push_back(std::move(route));
+            if (!known.insert(route).second)
+                continue;
+            const std::lock_guard lock(mutex);
+            found.push_back(std::move(route));
         }
         return true;
+    }
+
+    std::vector<ProxyCandidate> takeFound() {
+        const std::lock_guard lock(mutex);
+        return std::exchange(found, {});
     }
 };
 
@@ -139,8 +152,9 @@ void GetProxyConfig(const std::vector<HostPortPair>& destinations, GatheredRoute
     }
 }
 
-std::vector<ProxyCandidate> resolveProxyScripts(const std::vector<HostPortPair>& destinations,
-                                                const GatheredRoutes& gathered, host::Wait wait) {
+void resolveProxyScripts(const std::vector<HostPortPair>& destinations,
+                         const GatheredRoutes& gathered, const host::Wait& wait,
+                         const std::function<void(const ProxyCandidate&)>& onFound) {
     const auto run = std::make_shared<ScriptRun>();
     run->destinations = destinations;
     run->pacUrls = gathered.pacUrls;
@@ -148,15 +162,18 @@ std::vector<ProxyCandidate> resolveProxyScripts(const std::vector<HostPortPair>&
     if (run->pacUrls.empty() && gathered.autoDetect)
         run->pacUrls = {""};  // that of the network
     if (run->pacUrls.empty())
-        return {};
+        return;
 
     CThread thread;
     thread.start("pac_thread", [run] { run->run(); });
-    if (thread.wait(wait))
-        return std::move(run->found);
+    const host::Waiting waiting(wait);
+    bool isDone = false;
+    while (!isDone && !waiting.over()) {
+        isDone = thread.wait({std::min(waiting.slice(), std::chrono::milliseconds(100))});
+        std::ranges::for_each(run->takeFound(), onFound);
+    }
     run->abort = true;
     constexpr std::chrono::milliseconds patience(500);  // only looking up a name takes longer
     if (!thread.wait({patience}))
         thread.abandon();
-    return {};
 }

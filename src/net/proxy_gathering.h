@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <string>
 #include <vector>
 
@@ -16,7 +17,8 @@ struct GatheredRoutes {
 // Adds to what is there already.
 void GetProxyConfig(const std::vector<net::HostPortPair>& destinations, GatheredRoutes& gathered);
 
-// Runs the scripts and returns the routes that `gathered` doesn't have. None when they take longer
-// than the wait allows.
-std::vector<ProxyCandidate> resolveProxyScripts(const std::vector<net::HostPortPair>& destinations,
-                                                const GatheredRoutes& gathered, host::Wait wait);
+// Runs the scripts, one after another, and hands over each route that `gathered` doesn't have as
+// soon as it is known. Returns when the wait is over or nothing more will come.
+void resolveProxyScripts(const std::vector<net::HostPortPair>& destinations,
+                         const GatheredRoutes& gathered, const host::Wait& wait,
+                         const std::function<void(const ProxyCandidate&)>& onFound);

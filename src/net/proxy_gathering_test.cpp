@@ -31,14 +31,21 @@ protected:
             ->setValue(name, {1, text});
     }
 
-    Texts resolve(const Texts& paths, host::Wait wait = {-1ms}) const {
+    // Ends after so many routes.
+    Texts resolve(const Texts& paths, size_t enough = 100) const {
         GatheredRoutes gathered;
         gathered.routes = {{ProxyServer::FromString("known:1"), {"a.example", 443}, nullptr}};
         for (const std::string& path : paths)
             gathered.pacUrls.push_back("http://127.0.0.1:" + std::to_string(m_server.port()) + "/" +
                                        path);
-        return describe(
-            resolveProxyScripts({{"a.example", 443}, {"b.example", 443}}, gathered, wait));
+        std::vector<ProxyCandidate> found;
+        host::AbortFlag abort = enough == 0;
+        resolveProxyScripts({{"a.example", 443}, {"b.example", 443}}, gathered, {-1ms, &abort},
+                            [&](const ProxyCandidate& route) {
+                                found.push_back(route);
+                                abort = found.size() >= enough;
+                            });
+        return describe(found);
     }
 
     static void serve(CTCPSocket& client) {
@@ -72,6 +79,7 @@ protected:
             peers::send(client, "nonsense");
     }
 
+    const Texts m_direct = {"direct:// > a.example:443", "direct:// > b.example:443"};
     host::TestHost m_machine;
     host::TestNetwork m_network;  // has no address that anybody could ask
     peers::Server m_server{serve};
@@ -112,21 +120,19 @@ TEST_F(Gathering, runsScripts) {
                         "b:80 > b.example:443",
                         "socks4://https:1080 > b.example:443",
                         "socks4://http:1080 > b.example:443"};
-    const Texts direct = {"direct:// > a.example:443", "direct:// > b.example:443"};
     EXPECT_EQ(resolve({"good"}), good);
     EXPECT_EQ(resolve({"half", "direct", "half"}),
-              (Texts{"a:80 > a.example:443", direct[0], direct[1]}));
-    EXPECT_EQ(resolve({"moved"}), direct);
+              (Texts{"a:80 > a.example:443", m_direct[0], m_direct[1]}));
+    EXPECT_EQ(resolve({"moved"}), m_direct);
     // Bad ones don't harm the others.
     EXPECT_EQ(resolve({"nonsense", "logon", "endless", "loop", "good"}), good);
     EXPECT_EQ(resolve({}), Texts());
 }
 
-TEST_F(Gathering, doesntWaitForScriptsLongerThanAllowed) {
+TEST_F(Gathering, tellsWhatOneScriptSaysBeforeTheNextHasAnswered) {
     for (const std::string path : {"silent", "loop"}) {
-        EXPECT_EQ(resolve({"direct", path}, {1s}), Texts());
-        const host::AbortFlag abort = true;
-        EXPECT_EQ(resolve({path}, {-1ms, &abort}), Texts());
+        EXPECT_EQ(resolve({"direct", path}, 2), m_direct);
+        EXPECT_EQ(resolve({path}, 0), Texts());
     }
     EXPECT_TRUE(host::childrenOf(getpid()).empty());
 }

@@ -1,7 +1,6 @@
 #include "net/route_runner.h"
 
 #include <algorithm>
-#include <ranges>
 
 #include "net/threaded_connector.h"
 
@@ -45,13 +44,16 @@ RouteResults tryRoutes(const GatheredRoutes& gathered,
         return results;
     }
 
-    std::ranges::for_each(gathered.routes | std::views::take(mostPings), add);
+    size_t proxied = 0;
+    for (const ProxyCandidate& route : gathered.routes) {
+        if (route.proxy.scheme == net::ProxyServer::Direct || ++proxied <= mostPings)
+            add(route);
+    }
     bool areScriptsAsked = false;
-    connector.run(
-        {.all = wait, .eachJob = 60s, .threads = 10}, onResult, [&](const AbortFlag& abort) {
-            if (!std::exchange(areScriptsAsked, true))
-                std::ranges::for_each(
-                    resolveProxyScripts(destinations, gathered, {scriptTimeout, &abort}), add);
-        });
+    connector.run({.all = wait, .eachJob = 60s, .threads = 10}, onResult,
+                  [&](const AbortFlag& abort) {
+                      if (!std::exchange(areScriptsAsked, true))
+                          resolveProxyScripts(destinations, gathered, {scriptTimeout, &abort}, add);
+                  });
     return results;
 }

@@ -15,7 +15,7 @@ struct RouteResults {
     bool slowDown = false;  // somewhere the appliance had too much to do
 };
 
-constexpr size_t mostPings = 30;  // of one search, not counting the routes of scripts
+constexpr size_t mostPings = 30;  // through proxies of one search, not counting those of scripts
 
 // Tries routes until one works, and tells the store about each. To connect it takes one after
 // another; pings go out side by side, and when they are on their way the proxy scripts are asked

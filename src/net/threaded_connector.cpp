@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "runtime/thread.h"
+#include "socket/socket_watch.h"
 
 namespace net {
 
@@ -14,14 +15,16 @@ public:
     Run(std::deque<std::shared_ptr<ConnectJob>> jobs, const Limits& limits, OnResult onResult,
         OnIdle onIdle)
         : m_limits(limits),
+          m_time(limits.all),
           m_onResult(std::move(onResult)),
           m_onIdle(std::move(onIdle)),
           m_pending(std::move(jobs)),
           m_working(limits.threads) {}
 
     void work() {
-        while (const auto job = next())
-            report(*job, connect(*job));
+        std::chrono::milliseconds share;
+        while (const auto job = next(share))
+            report(*job, connect(*job, share));
         const std::lock_guard lock(m_mutex);
         --m_working;
         m_changed.notify_all();
@@ -42,8 +45,7 @@ public:
 
     void waitForEnd() {
         std::unique_lock lock(m_mutex);
-        AThread::waitFor(m_changed, lock, m_limits.all,
-                         [this] { return m_working == 0 || m_cancelled; });
+        AThread::waitFor(m_changed, lock, m_time, [this] { return m_working == 0 || m_cancelled; });
     }
 
     // Cancelled before. No callback runs any more. False when some jobs don't come back.
@@ -56,11 +58,12 @@ public:
     }
 
 private:
-    // None when the thread has nothing more to do.
-    std::shared_ptr<ConnectJob> next() {
+    // None when the thread has nothing more to do. The share is the time that the job may take.
+    std::shared_ptr<ConnectJob> next(std::chrono::milliseconds& share) {
         std::unique_lock lock(m_mutex);
         while (!m_cancelled) {
             if (!m_pending.empty()) {
+                share = shareOfNext();
                 auto job = std::move(m_pending.front());
                 m_pending.pop_front();
                 return job;
@@ -71,6 +74,14 @@ private:
                 break;
         }
         return nullptr;
+    }
+
+    // Leaves as much for each that has to wait for this one, and for jobs that are still to come.
+    std::chrono::milliseconds shareOfNext() const {
+        const size_t rounds = (m_pending.size() + m_limits.threads - 1) / m_limits.threads;
+        const bool willAsk = m_onIdle && m_hasNewJobs;
+        const std::chrono::milliseconds left = m_time.rest().limit;
+        return left.count() < 0 ? left : left / int64_t(rounds + willAsk);
     }
 
     // Whether there are more jobs, which another thread may have taken already.
@@ -91,7 +102,8 @@ private:
         return m_hasNewJobs;
     }
 
-    int connect(ConnectJob& job) {
+    int connect(ConnectJob& job, std::chrono::milliseconds share) {
+        const SocketWatch watch({share, &m_cancelled});
         try {
             return job.Connect({m_limits.eachJob, &m_cancelled});
         } catch (const std::exception& error) {
@@ -112,6 +124,7 @@ private:
     }
 
     const Limits m_limits;
+    const host::Waiting m_time;  // for all
     const OnResult m_onResult;
     const OnIdle m_onIdle;
 

@@ -20,6 +20,9 @@ namespace net {
 //         }
 //     });
 //
+// Each job gets its share of the time that is left, so that the last one has its turn, too. What it
+// does with sockets fails after that.
+//
 // When run() returns, no callback runs any more. A job that doesn't notice its abort flag within
 // half a second, because it asks for a host name for instance, is left behind and ends on its own.
 class ThreadedConnector {

@@ -4,6 +4,7 @@
 
 #include <latch>
 
+#include "peers/server.h"
 #include "runtime/thread.h"
 
 using namespace net;
@@ -87,6 +88,25 @@ TEST_F(Connector, triesSideBySide) {
         });
     });
     EXPECT_THAT(m_results, ElementsAre(Connected));
+}
+
+TEST_F(Connector, leavesTimeForTheLast) {
+    // Never look at the flag: what they wait for ends with their share.
+    peers::Server silent(peers::stall);
+    const auto hang = [&](const AbortFlag&) {
+        CTCPSocket socket;
+        socket.connect("127.0.0.1", silent.port());
+        char byte;
+        int error = 0;
+        socket.read(CTCPSocket::WaitSome, &byte, 1, error);
+        return error;
+    };
+    for (int i = 0; i < 4; ++i)
+        add(hang);
+    add(Connected);
+    run({.all = {std::chrono::seconds(2)}});
+    EXPECT_EQ(m_results.back(), Connected);
+    EXPECT_EQ(m_results.size(), 5);
 }
 
 TEST_F(Connector, endsInTimeWhateverTheJobsDo) {

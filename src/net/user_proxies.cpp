@@ -2,12 +2,15 @@
 
 #include <cstdio>
 #include <map>
+#include <memory>
+#include <mutex>
 #include <ranges>
 
 #include "config/registry_config_db.h"
 #include "log/log.h"
 #include "net/proxy_config.h"
 #include "runtime/clocks.h"
+#include "runtime/thread.h"
 #include "text/strings.h"
 
 namespace net {
@@ -30,22 +33,24 @@ void add(Texts& texts, const std::string& text) {
 // A user's hive that is readable while the object lives, below HKEY_USERS.
 class UserHive {
 public:
-    UserHive(const std::string& sid, const std::string& prefix) : m_sid(sid), m_root(sid) {
-        if (RegistryKey::open(Hive::Users, sid, host::Open::Read))
+    UserHive(const std::string& sid, const std::string& prefix) : m_sid(sid) {
+        if (RegistryKey::open(Hive::Users, sid, host::Open::Read)) {
+            m_root = sid;
             return;
+        }
         const std::string folder = profileFolder(sid);
         if (folder.empty())
             return;
-        m_root = prefix + sid;
         const std::string file = folder + "/NTUSER.DAT";
-        const host::ErrorCode error = host::mountHive(m_root, file);
-        m_isMounted = error == 0;
-        if (error)
+        const host::ErrorCode error = host::mountHive(prefix + sid, file);
+        if (!error)
+            m_root = prefix + sid;
+        else if (error != host::Error::NotFound)  // not everybody has entered something
             LOG(SOCK_PROXY, ERROR) << "Failed to load hive for " << sid << " from " << file << ": "
                                    << error << " -- skipping profile";
     }
     ~UserHive() {
-        if (!m_isMounted)
+        if (m_root.empty() || m_root == m_sid)
             return;
         if (const host::ErrorCode error = host::unmountHive(m_root))
             LOG(SOCK_PROXY, ERROR) << "Failed to unload hive for " << m_sid << ": " << error;
@@ -53,6 +58,7 @@ public:
     UserHive(const UserHive&) = delete;
     UserHive& operator=(const UserHive&) = delete;
 
+    // Empty when there is nothing to read.
     const std::string& root() const { return m_root; }
 
 private:
@@ -72,7 +78,12 @@ private:
 
     const std::string m_sid;
     std::string m_root;
-    bool m_isMounted = false;
+};
+
+// What the users have entered, as far as it has been read. The reading thread keeps it alive.
+struct Findings {
+    std::mutex mutex;
+    Texts pacUrls, proxies;
 };
 
 // The first of them, for which `kind` is the word in the log.
@@ -103,10 +114,7 @@ bool isBuiltin(const std::string& sid) {
     return sid == "S-1-5-18" || sid == "S-1-5-19" || sid == "S-1-5-20" || sid == ".DEFAULT";
 }
 
-}  // namespace
-
-std::vector<ProxyConfig> proxiesOfAllUsers() {
-    Texts pacUrls, proxies;
+void readAllUsers(Findings& findings) {
     const std::string prefix = hivePrefix();
     CRegistryConfigDB users(Hive::Users, "");
     const auto profiles = RegistryKey::open(Hive::LocalMachine, profileList, host::Open::Read);
@@ -114,27 +122,73 @@ std::vector<ProxyConfig> proxiesOfAllUsers() {
         LOG(SOCK_PROXY, ERROR) << "failed to open registry's profile list " << profiles.code();
     const std::vector<std::string> sids =
         profiles ? profiles->keyNames() : std::vector<std::string>();
-    for (const std::string& sid : sids | std::views::take(mostProfiles)) {
+    size_t read = 0;
+    for (const std::string& sid : sids) {
+        if (read == mostProfiles || AThread::current().isStopRequested())
+            return;
         LOG(SOCK_PROXY, DBG1) << "querying profile SID: " << sid;
         if (isBuiltin(sid)) {
             LOG(SOCK_PROXY, DBG1) << "skipping builtin profile";
             continue;
         }
         const UserHive hive(sid, prefix);
+        if (hive.root().empty())
+            continue;
+        ++read;
         for (const char* const software : {"\\SOFTWARE", "\\SOFTWARE\\Policies"}) {
             const std::string section =
                 hive.root() + software + R"(\Microsoft\Windows\CurrentVersion\Internet Settings)";
-            add(pacUrls, users.getValue("AutoConfigURL", {}, section));
-            if (users.getValue("ProxyEnable", {}, section) == "1")
-                add(proxies, users.getValue("ProxyServer", {}, section));
+            const std::string pacUrl = users.getValue("AutoConfigURL", {}, section);
+            const bool hasProxy = users.getValue("ProxyEnable", {}, section) == "1";
+            const std::string proxy = hasProxy ? users.getValue("ProxyServer", {}, section) : "";
+            const std::lock_guard lock(findings.mutex);
+            add(findings.pacUrls, pacUrl);
+            add(findings.proxies, proxy);
         }
     }
     LOG(SOCK_PROXY, DBG1) << "finished enumerating over profile SIDs";
+}
 
+// Lets a thread read, as the home of a user may lie on a server that doesn't answer any more. While
+// one hangs there, all get what it has found before.
+std::shared_ptr<Findings> findingsInTime() {
+    constexpr std::chrono::seconds patience(5);
+    struct Reader {
+        std::mutex mutex;
+        std::shared_ptr<Findings> findings;
+        CThread thread;
+    };
+    static Reader& reader = *new Reader;
+
+    std::shared_ptr<Findings> findings;
+    {
+        const std::lock_guard lock(reader.mutex);
+        if (!reader.thread.isRunning()) {
+            reader.findings = std::make_shared<Findings>();
+            reader.thread.start("user-proxies",
+                                [findings = reader.findings] { readAllUsers(*findings); });
+        }
+        findings = reader.findings;
+    }
+    const host::AbortFlag& stop = AThread::current().stopFlag();
+    if (!reader.thread.wait({patience, &stop})) {
+        if (stop)
+            reader.thread.requestStop();
+        else
+            LOG(SOCK_PROXY, WARNING) << "some users' proxies can't be read in time";
+    }
+    return findings;
+}
+
+}  // namespace
+
+std::vector<ProxyConfig> proxiesOfAllUsers() {
+    const std::shared_ptr<Findings> findings = findingsInTime();
+    const std::lock_guard lock(findings->mutex);
     std::vector<ProxyConfig> configs;
-    for (const std::string& url : chooseFrom(pacUrls, "PAC URL", "PAC URLs"))
+    for (const std::string& url : chooseFrom(findings->pacUrls, "PAC URL", "PAC URLs"))
         configs.push_back({.pacUrl = url});
-    for (const std::string& text : chooseFrom(proxies, "HTTP Proxy", "HTTP Proxy"))
+    for (const std::string& text : chooseFrom(findings->proxies, "HTTP Proxy", "HTTP Proxy"))
         configs.push_back({.proxies = SchemeProxies::parse(text)});
     return configs;
 }

@@ -1,6 +1,13 @@
+#include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sys/mount.h>
 #include <unistd.h>
 
+#include <optional>
+#include <thread>
+
+#include "host/clock.h"
+#include "host/descriptor.h"
 #include "host/registry.h"
 #include "host/testing.h"
 #include "host/user.h"
@@ -9,6 +16,7 @@
 
 using host::Hive;
 using host::RegistryKey;
+using namespace std::chrono_literals;
 
 namespace {
 
@@ -53,6 +61,54 @@ TEST(ProxiesOfAllUsers, areReadFromEachHive) {
     // Nothing stays loaded.
     EXPECT_EQ(RegistryKey::open(Hive::Users, "", host::Open::Read)->keyNames(),
               std::vector{host::userId(0)});
+}
+
+// A folder on a server that doesn't answer: whoever looks into it waits until it is gone.
+class HangingFolder {
+public:
+    explicit HangingFolder(std::string path) : m_path(std::move(path)) {
+        const std::string options =
+            "fd=" + std::to_string(m_server.get()) + ",rootmode=40000,user_id=0,group_id=0";
+        m_isMounted = mount("none", m_path.c_str(), "fuse", 0, options.c_str()) == 0;
+    }
+    ~HangingFolder() {
+        m_server = host::Descriptor();
+        if (m_isMounted)
+            umount2(m_path.c_str(), MNT_DETACH);
+    }
+
+    bool isMounted() const { return m_isMounted; }
+
+private:
+    const std::string m_path;
+    host::Descriptor m_server{open("/dev/fuse", O_RDWR | O_CLOEXEC)};
+    bool m_isMounted;
+};
+
+TEST(ProxiesOfAllUsers, areReadWithoutThoseWhoseHomeHangs) {
+    const host::TestHost machine;
+    const uid_t daemon = 1, bin = 2;
+    std::optional<HangingFolder> home;
+    if (geteuid() == 0) {
+        enter(daemon, "Software", {{"AutoConfigURL", "http://pac/"}});
+        enter(bin, "Software", {});
+        home.emplace(machine.path() + "user/" + std::to_string(bin));
+    }
+    if (!home || !home->isMounted())
+        GTEST_SKIP() << "needs the right to mount";
+    const tavlo::Capture log(tavlo::Category::SOCK_PROXY);
+    std::jthread clock([&](const std::stop_token& stop) {
+        while (!log.contains("querying profile SID: " + host::userId(bin)))
+            std::this_thread::sleep_for(5ms);
+        for (; !stop.stop_requested(); std::this_thread::sleep_for(5ms))
+            host::shiftClocks(0s, 1s);
+    });
+    const std::vector<std::string> found = {"http://pac/"};
+    EXPECT_EQ(read(), found);
+    EXPECT_EQ(read(), found);  // nobody asks there once more
+    clock = {};
+    home.reset();
+    EXPECT_EQ(read(), found);
 }
 
 }  // namespace

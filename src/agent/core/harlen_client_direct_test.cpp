@@ -128,7 +128,6 @@ TEST_F(Agent, checksInOnRequest) {
 
 TEST_F(Agent, looksForProxiesOnceAtATime) {
     m_machine.set({{"fail", {{"process.start", 5}}}});  // it would be this test once more
-    m_process.connectionFactory().setUIEnabled(false);
     startIdle();
     EXPECT_THAT(offers(), ElementsAre(3, 3, 3, 0));
     for (int i = 0; i < 2; ++i) {
@@ -140,7 +139,6 @@ TEST_F(Agent, looksForProxiesOnceAtATime) {
                 &m_slots, [this](Availability now) { m_process.note(std::to_string(int(now))); });
         });
         EXPECT_EQ(m_process.next(), "3");
-        EXPECT_FALSE(m_process.connectionFactory().isUIEnabled());
         m_agent->detectProxyAction().availability().eventValueChanged.disconnect(&m_slots);
     }
 }

@@ -7,9 +7,9 @@
 
 #include "agent/core/guarded.h"
 #include "agent/core/product_type.h"
-#include "agent/endpoint/stats.h"
 #include "agent/endpoint/system_id.h"
 #include "dato/ar/archive_text.h"
+#include "net/present_network.h"
 #include "platform/environment.h"
 #include "platform/folders.h"
 #include "runtime/clocks.h"

@@ -23,8 +23,6 @@ public:
     signals::signal<> eventFinished;  // on the search's thread
 
 private:
-    void detect(bool isForUser);
-
     CFennorConnectionFactory& m_factory;
     std::atomic<bool> m_isDone = false;
     CThread m_thread;  // last

@@ -3,11 +3,9 @@
 #include <algorithm>
 
 #include "accounts/ad_info.h"
-#include "crypto/hash.h"
 #include "log/log.h"
 #include "nls/text.h"
 #include "socket/local_network.h"
-#include "text/escaped_text.h"
 #include "text/utf.h"
 #include "wire/deployment.h"
 
@@ -210,15 +208,4 @@ Selection collectHarlenClientStats(HarlenClient& client, const Selection& wanted
     LOG(HARLEN_CLIENT, DBG3) << "Collected the following stats: "
                              << collection.written().toString();
     return collection.written();
-}
-
-std::string computeNetworkFingerprint() {
-    std::vector<std::string> addresses;
-    for (const auto& each : net::getNetworkInterfaces().value_or(wire::NetworkInterfaces()))
-        addresses.push_back(net::addressBytesToString(each.ipAddress));
-    std::ranges::sort(addresses);
-    const std::string text = escapedVectorToText(addresses);
-    LOG(HARLEN_CLIENT, DBG2) << "Current NICs are [" << text << "]";
-    using crypto::hash::Algorithm;
-    return crypto::hash::engine().digest(Algorithm::MD5, text.data(), text.size()).toHex();
 }

@@ -32,20 +32,6 @@ constexpr auto success = "0 Successful";
 constexpr auto longestTransfer = 2min;
 constexpr size_t largestPack = 16 << 20;
 
-// While it lives, proxies that want a password get none.
-class NobodyIsAsked {
-public:
-    explicit NobodyIsAsked(CConnectionFactory& factory)
-        : m_factory(factory), m_wasEnabled(factory.isUIEnabled()) {
-        m_factory.setUIEnabled(false);
-    }
-    ~NobodyIsAsked() { m_factory.setUIEnabled(m_wasEnabled); }
-
-private:
-    CConnectionFactory& m_factory;
-    const bool m_wasEnabled;
-};
-
 CHTTPRequest requestFor(const std::string& page) {
     CHTTPRequest request(getSiteSetting("WWWHOST"), CHTTPRequest::Get10, page);
     request.setParameter("comp", "harl");
@@ -198,11 +184,7 @@ std::string NLSContext::fetchRDF(const std::string& localeCode, const std::strin
         else
             request.setParameter("locale_code", localeCode);
 
-        std::optional<NobodyIsAsked> quiet;
-        if (!interactive)
-            quiet.emplace(m_factory);
-        const auto socket = m_factory.connectHTTP(true, 120);
-        quiet.reset();
+        const auto socket = m_factory.connectHTTP(true, 120, interactive);
         if (!socket)
             return {};
         const Pack pack = downloadRDF(request, *socket, m_settings);

@@ -1,0 +1,36 @@
+#include "net/present_network.h"
+
+#include <gtest/gtest.h>
+
+#include "host/testing.h"
+
+using nlohmann::json;
+
+namespace {
+
+TEST(PresentNetwork, isKnownByItsAddressesAlone) {
+    host::TestHost machine;
+    const auto fingerprint = [&](const std::vector<std::string>& addresses) {
+        json interfaces;
+        for (const std::string& address : addresses)
+            interfaces.push_back({{"name", "eth" + std::to_string(interfaces.size())},
+                                  {"addresses", {address + "/24"}}});
+        machine.set({{"interfaces", interfaces}});
+        return computeNetworkFingerprint();
+    };
+    const std::string first = fingerprint({"10.0.0.5", "192.168.1.7"});
+    EXPECT_EQ(first, "d840a6520f3677a22e914aaf7611f476");
+    EXPECT_EQ(fingerprint({"192.168.1.7", "10.0.0.5"}), first);
+    EXPECT_NE(fingerprint({"10.0.0.5"}), first);
+}
+
+TEST(PresentNetwork, isThereWhenAnAddressLeadsSomewhere) {
+    host::TestHost machine;
+    for (const auto& [address, isThere] :
+         {std::pair("10.0.0.5/24", true), std::pair("fe80::1/64", false)}) {
+        machine.set({{"interfaces", {{{"name", "eth0"}, {"addresses", {address}}}}}});
+        EXPECT_EQ(isNetworkThere(), isThere) << address;
+    }
+}
+
+}  // namespace
