@@ -32,7 +32,10 @@ class StreamEnd : public StreamError {
 // One thread reads, any thread writes.
 class MessageStream {
 public:
-    explicit MessageStream(host::Pipe pipe);
+    // Whose end it is. Any local user may write to a server, so that takes shorter messages.
+    enum class Side { Client, Server };
+
+    MessageStream(host::Pipe pipe, Side side);
     ~MessageStream();
     MessageStream(const MessageStream&) = delete;
     MessageStream& operator=(const MessageStream&) = delete;
@@ -67,6 +70,7 @@ private:
     bool tell(std::string_view news, std::string_view side, std::string_view purpose);
 
     host::Pipe m_pipe;
+    const size_t m_longestToRead, m_longestToWrite;  // with the last byte
     std::atomic<bool> m_closedForRead = false;
     std::atomic<bool> m_peerKnows = false;         // of that
     std::atomic<bool> m_closedForWrite = false;    // except for news
