@@ -20,7 +20,7 @@ bool Sender::waitForRoom(size_t bytes) {
 void Sender::giveBack(size_t bytes) {
     const std::lock_guard lock(m_mutex);
     m_unhandled -= bytes;
-    m_handled.notify_all();
+    m_handled.notify_one();
 }
 
 bool Sender::mayFillLog() {

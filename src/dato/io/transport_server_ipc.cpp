@@ -17,8 +17,8 @@ namespace {
 
 // How many bytes may wait for a client to take them.
 constexpr size_t maxUnsent = 1 << 20;
-// What a message takes in memory beside its text.
-constexpr size_t sizeOfMessage = 1024;
+// What a message counts beside its text: many short ones take time.
+constexpr size_t sizeOfMessage = 8192;
 
 }  // namespace
 
