@@ -126,7 +126,7 @@ bool MessageStream::writeFrame(std::string_view message, char marker, host::Wait
         return false;
     const size_t length = message.size() + sizeof marker;
     if (length > m_longestToWrite)
-        throw StreamError("message too long");
+        throw std::runtime_error("message too long");
 
     std::string frame;
     frame.reserve(headerSize + length);

@@ -50,7 +50,8 @@ public:
     void waitForData();
 
     // True when the message is on its way; it arrives also when the peer takes it later than the
-    // wait allows. False when an earlier one is still on its way and this one wasn't sent.
+    // wait allows. False when an earlier one is still on its way and this one wasn't sent. Throws
+    // std::runtime_error for a message that is too long, after which the stream is as good as ever.
     bool writeMessage(std::string_view message, host::Wait wait);
 
     // These tell the peer and never throw. It answers the first by sending no more.

@@ -110,7 +110,7 @@ TEST_F(MessageStream, refusesWhatIsNoMessage) {
         m_client.send(test.bytes);
         EXPECT_EQ(read(), test.error);
     }
-    EXPECT_THROW(m_stream->writeMessage(std::string(8 << 20, 'x'), {0ms}), ipc::StreamError);
+    EXPECT_THROW(m_stream->writeMessage(std::string(8 << 20, 'x'), {0ms}), std::runtime_error);
     EXPECT_TRUE(m_stream->writeMessage("still fine", {0ms}));
 }
 

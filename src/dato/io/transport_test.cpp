@@ -81,6 +81,16 @@ TEST_F(TransportTest, garbageDoesNoHarm) {
     EXPECT_TRUE(fromText(stream->readMessage({}).value()));
 }
 
+TEST_F(TransportTest, aMessageThatIsTooLongCostsOnlyItself) {
+    serve(answerTo);
+    TransportClientIPC client(m_context);
+    client.connect("agent");
+    Message message;
+    message.actor.value().context.set(std::string(1 << 20, 'x'));
+    EXPECT_THROW(client.sendMessage(message, {}), std::runtime_error);
+    EXPECT_TRUE(client.sendMessage(Message(), {}));
+}
+
 TEST_F(TransportTest, aFailingSlotCostsOnlyThatClient) {
     serve([](const Message& message) {
         if (*message.actor->username == "bad")
