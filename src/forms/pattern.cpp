@@ -12,6 +12,7 @@ namespace {
 
 // Far more than any sensible expression takes, and done in a blink.
 constexpr uint32_t maxSteps = 200'000;
+constexpr uint32_t maxMemory = 32 << 10;  // KiB
 
 template <class T, void (*release)(T*)>
 struct Releaser {
@@ -77,6 +78,7 @@ bool fitsPattern(std::string_view text, std::string_view pattern) {
     if (!limits || !match)
         throw std::bad_alloc();
     pcre2_set_match_limit(limits.get(), maxSteps);
+    pcre2_set_heap_limit(limits.get(), maxMemory);
     const int result =
         pcre2_match(code.get(), bytes(text), text.size(), 0, 0, match.get(), limits.get());
     if (result < 0 && result != PCRE2_ERROR_NOMATCH)

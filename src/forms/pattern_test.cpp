@@ -30,8 +30,12 @@ TEST(Patterns, fitTheWholeText) {
         EXPECT_EQ(fitsPattern(text, pattern), fits) << pattern << " " << text;
 }
 
-TEST(Patterns, fromOutsideEndInTime) {
-    const std::string patterns[] = {"(a",
+TEST(Patterns, fromOutsideEndInTimeAndMemory) {
+    std::string manyGroups = "(a|b)*";  // each round keeps what all of them have found
+    for (int i = 0; i < 5000; ++i)
+        manyGroups += "()";
+    const std::string patterns[] = {manyGroups,
+                                    "(a",
                                     "[a",
                                     "[[:x",
                                     "a\\",

@@ -20,11 +20,6 @@ namespace fs = std::filesystem;
 
 namespace {
 
-std::string made(const std::string& path, mode_t mode) {
-    mkdir(path.c_str(), mode);  // whoever needs the folder sees it when this has failed
-    return path;
-}
-
 // The desktop has a translated name, which the user's settings tell.
 std::string desktopOf(const std::string& home) {
     const std::string inHome = "$HOME/";
@@ -96,11 +91,11 @@ std::string folder(Folder which) {
         case Folder::Desktop:
             return desktopOf(home);
         case Folder::Temp:
-            return made(userRoot(user.uid) + "tmp/", 0700);
+            return makeFolder(userRoot(user.uid) + "tmp/", 0700);
         case Folder::UserData:
-            return made(userRoot(user.uid) + "data/", 0700);
+            return makeFolder(userRoot(user.uid) + "data/", 0700);
         case Folder::CommonData:
-            return made(machineRoot() + "common/", 0755);
+            return makeFolder(machineRoot() + "common/", 0755);
         case Folder::Configuration: {
             const std::string path = systemPath("/etc/harlen/");
             std::error_code unreadable;
@@ -220,8 +215,7 @@ namespace {
 class Removals {
 public:
     Removals()
-        : m_file((currentUid() == 0 ? machineRoot() : userRoot(currentUid())) +
-                 "removals.json"),
+        : m_file((currentUid() == 0 ? machineRoot() : userRoot(currentUid())) + "removals.json"),
           m_lock(FileLock::take(m_file + ".lock", Wait{std::chrono::seconds(10)})) {}
 
     Result<std::vector<std::string>> load() const {

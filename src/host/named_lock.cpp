@@ -30,20 +30,14 @@ std::string fileName(std::string_view name) {
     return toHex({reinterpret_cast<const char*>(digest), size});
 }
 
-std::string runFolder(const std::string& root, mode_t mode) {
-    std::string folder = root + "run/";
-    mkdir(folder.c_str(), mode);
-    return folder;
-}
-
 std::string userRunFolder() {
-    return runFolder(userRoot(currentUid()), 0700);
+    return makeFolder(userRoot(currentUid()) + "run/", 0700);
 }
 
 // Without the ending: ".lock" is the lock, ".end" the holder's pipe for requests.
 std::string instancePath(std::string_view name, InstanceLock::Reach reach) {
     if (reach == InstanceLock::Reach::System)
-        return runFolder(ownRoot(), 0755) + fileName(name);
+        return makeFolder(ownRoot() + "run/", 0755) + fileName(name);
     const std::string file = fileName(name) + "-" + std::to_string(ownSession());
     // A home may be full or read-only.
     const char* const runtimeFolder = getenv("XDG_RUNTIME_DIR");

@@ -209,8 +209,7 @@ PipeListener::PipeListener(FileLock name, Descriptor socket)
 
 Result<PipeListener> PipeListener::open(std::string_view name, const AccessRule& rule) {
     constexpr int waitingClients = 64;
-    const std::string folder = runFolder(ownRoot());
-    mkdir(folder.c_str(), 0755);
+    const std::string folder = makeFolder(runFolder(ownRoot()), 0755);
     const Place place(folder, name);
     if (place.error())
         return Failure{place.error()};

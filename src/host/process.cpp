@@ -67,7 +67,7 @@ bool become(const User& user, const std::vector<gid_t>& groups) {
                           int pipe) {
     if (launch.detached) {
         setsid();
-        const pid_t child = fork();
+        const pid_t child = _Fork();
         if (child > 0)
             _exit(0);
         if (child < 0)
@@ -151,7 +151,7 @@ Result<pid_t> launch(Launch launch) {
     sigset_t all, previous;
     sigfillset(&all);
     pthread_sigmask(SIG_SETMASK, &all, &previous);
-    const pid_t child = fork();
+    const pid_t child = _Fork();  // fork() would wait for locks that the child doesn't need
     if (child == 0)
         execute(launch, arguments.data(), environment.data(), pipe->writer.get());
     const int forkError = errno;

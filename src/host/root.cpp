@@ -41,13 +41,6 @@ std::string checked(std::string path, uid_t user) {
     return path;
 }
 
-void makeFolder(const std::string& path, mode_t mode) {
-    if (mkdir(path.c_str(), mode) == 0 || errno != ENOENT)
-        return;  // whoever needs the folder sees it when this has failed
-    makeFolder(path.substr(0, path.find_last_of('/', path.size() - 2) + 1), 0755);
-    mkdir(path.c_str(), mode);
-}
-
 // The root that processes of this user have.
 std::string rootOf(uid_t user) {
     if (const std::string named = environment("HARLEN_HOST_ROOT"); !named.empty()) {
@@ -65,10 +58,19 @@ std::string rootOf(uid_t user) {
 
 }  // namespace
 
+std::string makeFolder(std::string path, mode_t mode) {
+    int made = mkdir(path.c_str(), mode);
+    if (made != 0 && errno == ENOENT) {
+        makeFolder(path.substr(0, path.find_last_of('/', path.size() - 2) + 1), 0755);
+        made = mkdir(path.c_str(), mode);
+    }
+    if (made == 0 && currentUid() == 0)
+        chmod(path.c_str(), mode);
+    return path;
+}
+
 std::string ownRoot() {
-    const std::string root = rootOf(geteuid());
-    makeFolder(root, 0755);
-    return checked(root, geteuid());
+    return checked(makeFolder(rootOf(geteuid()), 0755), geteuid());
 }
 
 std::string machineRoot() {
@@ -80,17 +82,14 @@ std::string machineRoot() {
 std::string userRoot(uid_t uid) {
     const std::string root = uid == geteuid() ? ownRoot() : rootOf(uid);
     const std::string folder = root + "user/" + std::to_string(uid) + "/";
-    if (uid == currentUid())
-        makeFolder(folder, 0700);
-    return folder;
+    return uid == currentUid() ? makeFolder(folder, 0700) : folder;
 }
 
 void giveUserRoot(const User& user) {
     if (geteuid() != 0 || user.uid == 0 || environment("HARLEN_HOST_ROOT").empty())
         return;
     const ActingAs ourselves(processUser());
-    const std::string folder = ownRoot() + "user/" + std::to_string(user.uid);
-    makeFolder(folder, 0700);
+    const std::string folder = makeFolder(ownRoot() + "user/" + std::to_string(user.uid), 0700);
     // Whoever needs the folder sees it when this has failed.
     [[maybe_unused]] const int given = lchown(folder.c_str(), user.uid, user.gid);
 }

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <filesystem>
 
@@ -17,6 +18,22 @@ TEST(Root, RefusesOneThatOthersCanChange) {
     chmod(machine.path().c_str(), 0777);
     EXPECT_THROW(ownRoot(), std::runtime_error);
     EXPECT_THROW(machineFacts(), std::runtime_error);
+}
+
+TEST(Root, OthersGetInWhateverTheUmask) {
+    if (geteuid() != 0)
+        GTEST_SKIP() << "only root makes folders for others";
+    TestHost machine;
+    const mode_t previous = umask(077);
+    const std::string common = folder(Folder::CommonData);
+    const std::string own = folder(Folder::UserData);
+    umask(previous);
+    const auto permissions = [](const std::string& path) {
+        return std::filesystem::status(path).permissions();
+    };
+    EXPECT_EQ(permissions(common), std::filesystem::perms(0755));
+    EXPECT_EQ(permissions(machine.path() + "user"), std::filesystem::perms(0755));
+    EXPECT_EQ(permissions(own), std::filesystem::perms(0700));
 }
 
 TEST(Root, FactsFollowTheFile) {

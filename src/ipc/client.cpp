@@ -22,7 +22,7 @@ std::unique_ptr<MessageStream> connect(std::string_view endpoint) {
     host::waitUntil(wait, [&](milliseconds slice) {
         auto pipe = host::Pipe::connect(name);
         if (pipe)
-            stream = std::make_unique<MessageStream>(*std::move(pipe));
+            stream = std::make_unique<MessageStream>(*std::move(pipe), MessageStream::Side::Client);
         else if (pipe.code() != host::Error::Busy)
             throw ClientOpenException(pipe.code());
         else

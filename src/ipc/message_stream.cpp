@@ -13,8 +13,8 @@ using host::Error;
 namespace {
 
 constexpr size_t headerSize = 4;
-// What a peer may make this process hold.
-constexpr size_t maxLength = 8 << 20;
+// What a peer may make a process hold.
+constexpr size_t longestToServer = 1 << 20, longestToClient = 8 << 20;
 
 // The last byte of what is sent.
 constexpr char inBand = 'I';
@@ -25,7 +25,10 @@ constexpr std::string_view closeForWriteNews = "CFW";
 
 }  // namespace
 
-MessageStream::MessageStream(host::Pipe pipe) : m_pipe(std::move(pipe)) {}
+MessageStream::MessageStream(host::Pipe pipe, Side side)
+    : m_pipe(std::move(pipe)),
+      m_longestToRead(side == Side::Server ? longestToServer : longestToClient),
+      m_longestToWrite(side == Side::Server ? longestToClient : longestToServer) {}
 
 MessageStream::~MessageStream() {
     if (const size_t unsent = m_pipe.close())
@@ -41,7 +44,7 @@ std::optional<std::string> MessageStream::readMessage(host::Wait wait) {
         if (!receive(waiting.rest()))
             return {};
     }
-    if (nextLength() > maxLength)
+    if (nextLength() > m_longestToRead)
         throw StreamError("message too long");
 
     std::string message = m_received.substr(headerSize, nextLength());
@@ -71,7 +74,7 @@ std::optional<std::string> MessageStream::readMessage(host::Wait wait) {
 
 bool MessageStream::hasMessage() const {
     return m_received.size() >= headerSize &&
-           (nextLength() > maxLength || m_received.size() - headerSize >= nextLength());
+           (nextLength() > m_longestToRead || m_received.size() - headerSize >= nextLength());
 }
 
 size_t MessageStream::nextLength() const {
@@ -122,8 +125,8 @@ bool MessageStream::writeFrame(std::string_view message, char marker, host::Wait
     if (wait.abort && *wait.abort)
         return false;
     const size_t length = message.size() + sizeof marker;
-    if (length > maxLength)
-        throw StreamError("message too long");
+    if (length > m_longestToWrite)
+        throw std::runtime_error("message too long");
 
     std::string frame;
     frame.reserve(headerSize + length);

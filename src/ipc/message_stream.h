@@ -32,7 +32,10 @@ class StreamEnd : public StreamError {
 // One thread reads, any thread writes.
 class MessageStream {
 public:
-    explicit MessageStream(host::Pipe pipe);
+    // Whose end it is. Any local user may write to a server, so that takes shorter messages.
+    enum class Side { Client, Server };
+
+    MessageStream(host::Pipe pipe, Side side);
     ~MessageStream();
     MessageStream(const MessageStream&) = delete;
     MessageStream& operator=(const MessageStream&) = delete;
@@ -47,7 +50,8 @@ public:
     void waitForData();
 
     // True when the message is on its way; it arrives also when the peer takes it later than the
-    // wait allows. False when an earlier one is still on its way and this one wasn't sent.
+    // wait allows. False when an earlier one is still on its way and this one wasn't sent. Throws
+    // std::runtime_error for a message that is too long, after which the stream is as good as ever.
     bool writeMessage(std::string_view message, host::Wait wait);
 
     // These tell the peer and never throw. It answers the first by sending no more.
@@ -67,6 +71,7 @@ private:
     bool tell(std::string_view news, std::string_view side, std::string_view purpose);
 
     host::Pipe m_pipe;
+    const size_t m_longestToRead, m_longestToWrite;  // with the last byte
     std::atomic<bool> m_closedForRead = false;
     std::atomic<bool> m_peerKnows = false;         // of that
     std::atomic<bool> m_closedForWrite = false;    // except for news

@@ -57,8 +57,8 @@ protected:
     host::TestHost m_machine;
     host::PipeListener m_listener = *host::PipeListener::open("agent", {});
     BareClient m_client{m_machine.path() + "run/agent"};
-    std::unique_ptr<ipc::MessageStream> m_stream =
-        std::make_unique<ipc::MessageStream>(*m_listener.accept({}));
+    std::unique_ptr<ipc::MessageStream> m_stream = std::make_unique<ipc::MessageStream>(
+        *m_listener.accept({}), ipc::MessageStream::Side::Server);
 };
 
 TEST_F(MessageStream, goesOnWhereTheLastReadStopped) {
@@ -104,13 +104,13 @@ TEST_F(MessageStream, refusesWhatIsNoMessage) {
         {"\0\0\0\0"s, "MessageStreamWithCloseSignaling -- missing xband marker"},
         {"\xff\xff\xff\xff"s, "MessageStreamWithCloseSignaling -- missing xband marker"},
         {"\2\0\0\0aX"s, "MessageStreamWithCloseSignaling -- unhandled marker 'X'"},
-        {"\1\0\0\4"s, "message too long"},
+        {"\1\0\x10\0"s, "message too long"},
     };
     for (const auto& test : cases) {
         m_client.send(test.bytes);
         EXPECT_EQ(read(), test.error);
     }
-    EXPECT_THROW(m_stream->writeMessage(std::string(8 << 20, 'x'), {0ms}), ipc::StreamError);
+    EXPECT_THROW(m_stream->writeMessage(std::string(8 << 20, 'x'), {0ms}), std::runtime_error);
     EXPECT_TRUE(m_stream->writeMessage("still fine", {0ms}));
 }
 

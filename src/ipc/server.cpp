@@ -41,7 +41,7 @@ void handOver(host::Pipe pipe, const Server::StreamHandler& handler) {
                          << " -- continuing to listen";
     };
     try {
-        handler(std::make_unique<MessageStream>(std::move(pipe)));
+        handler(std::make_unique<MessageStream>(std::move(pipe), MessageStream::Side::Server));
     } catch (const std::exception& error) {
         log(error.what());
     } catch (...) {

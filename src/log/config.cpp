@@ -78,7 +78,11 @@ public:
             if (m_keys.contains(key))
                 outlet.levels[category] = level(key);
         }
-        chooseSink(outlet);
+        try {
+            chooseSink(outlet);
+        } catch (const std::exception& error) {
+            complain(error.what());
+        }
         for (const auto& [key, value] : m_keys)
             if (!startsWith(key, "category.", false))
                 complain("unknown key " + key);
@@ -109,11 +113,7 @@ private:
         for (const auto& [prefix, make] : settings().factories) {
             if (!output.starts_with(prefix))
                 continue;
-            try {
-                outlet.sink = makeSink(make(output.substr(prefix.size())));
-            } catch (const std::exception& error) {
-                complain(error.what());
-            }
+            outlet.sink = makeSink(make(output.substr(prefix.size())));
             return true;
         }
         return false;

@@ -57,13 +57,14 @@ std::string tavloExpandPathVariables(std::string_view path);
 
 namespace tavlo {
 
-// Waits until every line logged so far has reached its outlet. Lines of level FATAL_ERROR do so
-// on their own, and so does the end of the process by exit(); before _exit() or exec() call this.
+// Waits until every line logged so far has reached its outlet, but no more than two seconds for
+// outlets other than files. Lines of level FATAL_ERROR do so on their own, and so does the end of
+// the process by exit(); before _exit() or exec() call this.
 void flush();
 
 // An outlet made outside this library, such as the UDP one of the sockets. Register it before the
 // configuration is read: `make` gets what follows the prefix and returns a function that writes
-// one line. Neither may wait for a thread that logs; what they log themselves is ignored.
+// one line, on a thread where it may wait. `make` may not. What they log themselves is ignored.
 using LineWriter = std::function<void(std::string_view line)>;
 using LineWriterFactory = std::function<LineWriter(std::string_view rest)>;
 void registerOutlet(std::string_view prefix, LineWriterFactory make);

@@ -72,11 +72,13 @@ void appendNumber(std::string& to, T number, size_t width, char fill, int base =
 void appendOneLine(std::string& to, std::string_view text) {
     while (text.ends_with('\n') || text.ends_with('\r'))
         text.remove_suffix(1);
-    const size_t start = to.size();
-    to += text;
-    for (const auto& [character, written] : {std::pair('\n', "\\n"), std::pair('\r', "\\r")})
-        for (size_t at = start; (at = to.find(character, at)) != to.npos;)
-            to.replace(at, 1, written);
+    while (!text.empty()) {
+        const size_t end = std::min(text.find_first_of("\r\n"), text.size());
+        to += text.substr(0, end);
+        if (end < text.size())
+            to += text[end] == '\n' ? "\\n" : "\\r";
+        text.remove_prefix(std::min(end + 1, text.size()));
+    }
 }
 
 }  // namespace

@@ -6,6 +6,7 @@
 #include <filesystem>
 
 #include "host/files.h"
+#include "log/sink_thread.h"
 
 namespace fs = std::filesystem;
 
@@ -135,13 +136,13 @@ std::shared_ptr<Sink> makeFileSink(std::string path, Rotation rotation) {
     return std::make_shared<FileSink>(std::move(path), rotation);
 }
 std::shared_ptr<Sink> makeStreamSink(FILE* stream) {
-    return std::make_shared<StreamSink>(stream);
+    return std::make_shared<SinkThread>(std::make_unique<StreamSink>(stream));
 }
 std::shared_ptr<Sink> makeSyslogSink() {
-    return std::make_shared<SyslogSink>();
+    return std::make_shared<SinkThread>(std::make_unique<SyslogSink>());
 }
 std::shared_ptr<Sink> makeSink(LineWriter writer) {
-    return std::make_shared<WriterSink>(std::move(writer));
+    return std::make_shared<SinkThread>(std::make_unique<WriterSink>(std::move(writer)));
 }
 
 }  // namespace tavlo

@@ -5,6 +5,7 @@
 #include <memory>
 #include <string>
 
+#include "host/wait.h"
 #include "log/config.h"
 #include "log/line.h"
 
@@ -17,6 +18,11 @@ public:
     virtual void write(Level level, std::string_view line) = 0;
     // No more lines for now: what was held back has to go out.
     virtual void flush() {}
+
+    // For one with a thread of its own. From any thread: waits until its lines have gone out.
+    virtual void wait(const host::Waiting&) {}
+    // In a fork, where that thread is missing: takes no more lines.
+    virtual void leaveToParent() {}
 };
 
 // One section of the configuration, or a Capture.

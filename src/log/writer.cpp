@@ -19,8 +19,8 @@ std::array<std::array<std::atomic<bool>, levelCount>, categoryCount> enabled;
 
 namespace {
 
-constexpr size_t queueLimit = 65536;   // lines
-constexpr size_t longestText = 65536;  // the rest is cut off
+constexpr size_t queueLimit = 8 << 20;  // bytes
+constexpr size_t longestText = 65536;   // the rest is cut off
 
 // Plain data, as a thread may log until its very end.
 struct ThisThread {
@@ -68,6 +68,8 @@ Writer::Writer() {
                            queue.records.clear();
                        writer.m_queued = 0;
                        writer.m_hasThread = false;
+                       for (const Outlet& outlet : writer.m_outlets)
+                           outlet.sink->leaveToParent();
                        writer.m_format.setProcessId(getpid());
                        thisThread.id = 0;
                        writer.unlockAll();
@@ -108,17 +110,18 @@ void Writer::push(Category category, Level level, std::string_view text, Audienc
     {
         Queue& queue = m_queues[thread.queue];
         const std::lock_guard lock(queue.mutex);
-        const size_t place = m_queued++;
+        text = text.substr(0, longestText);
+        const size_t size = sizeof(Record) + thread.nameSize + text.size();
+        const size_t place = m_queued.fetch_add(size);
         if (place > queueLimit)
             return;
-        if (place == queueLimit) {
+        if (place + size > queueLimit) {
             // One line for this and all that follow, so it concerns everybody.
             text = "messages were dropped";
             category = Category::NONE;
             level = Level::WARNING;
             audience = Audience::Everyone;
         }
-        text = text.substr(0, longestText);
         if (queue.records.empty())
             queue.records = takeSpare();
         const auto now = host::wallTime();
@@ -143,8 +146,20 @@ void Writer::push(Category category, Level level, std::string_view text, Audienc
 void Writer::flush() {
     if (thisThread.isWriting)
         return;
-    const Output output(*this);
-    writeQueued();
+    std::vector<std::shared_ptr<Sink>> sinks;
+    {
+        const Output output(*this);
+        writeQueued();
+        for (const Outlet& outlet : m_outlets)
+            sinks.push_back(outlet.sink);
+    }
+    const host::Waiting waiting({std::chrono::seconds(2)});
+    for (const auto& sink : sinks)
+        sink->wait(waiting);
+}
+
+void Writer::ignoreThisThread() {
+    thisThread.isWriting = true;
 }
 
 void Writer::run() {
@@ -153,7 +168,10 @@ void Writer::run() {
     host::nameThread("tvlt");
     while (m_hasThread) {
         waitForLines();
-        flush();
+        {
+            const Output output(*this);
+            writeQueued();
+        }
         tavloCheckConfigReload();
         // Lets lines gather, so that not each of them has to wake this thread.
         std::this_thread::sleep_for(std::chrono::milliseconds(1));

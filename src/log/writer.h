@@ -18,7 +18,7 @@ namespace tavlo {
 // Takes lines from all threads and writes them to the outlets on a thread of its own, "tvlt".
 //
 // Whoever calls flush() writes what is queued himself. A process that has no "tvlt", because it
-// is a fork or about to exit, does so after every line.
+// is a fork or about to exit, does so after every line. A fork writes only to files.
 class Writer {
 public:
     static Writer& instance();
@@ -29,6 +29,9 @@ public:
     void push(Category category, Level level, std::string_view text,
               Audience audience = Audience::Takers);
     void flush();
+
+    // The calling thread works for an outlet: what it logs would never end.
+    static void ignoreThisThread();
 
     // Calls change(outlets, format) between two lines: those logged before go by the old ones.
     template <class F>
@@ -89,7 +92,7 @@ private:
     std::string m_text;
 
     std::array<Queue, queueCount> m_queues;
-    alignas(64) std::atomic<size_t> m_queued = 0;  // in all queues, and those that found no place
+    alignas(64) std::atomic<size_t> m_queued = 0;  // bytes, also those that found no place
     alignas(64) std::atomic<bool> m_hasThread = true;
     std::atomic<bool> m_isAsleep = false;
 

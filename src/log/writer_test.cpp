@@ -64,34 +64,57 @@ TEST(Writer, losesAndTearsNoLineOfManyThreads) {
 }
 
 TEST(Writer, saysOnceThatItsQueueWasFull) {
-    std::promise<void> reached, released;
+    const TestLog log;
+    log.configure(
+        "[tavlo/a]\noutput=agent.log\ncategory.TEST=Info\nannouncements=0\ninclude_prefix=0\n");
+    tavlo::Writer::instance().change([](auto&, auto&) {  // nothing is written meanwhile
+        std::thread([] {
+            for (int i = 0; i < 1000; ++i)
+                LOG(TEST, INFO) << std::string(50'000, 'x');
+        }).join();
+    });
+    tavlo::flush();
+    LOG(TEST, INFO) << "last";
+
+    const auto lines = log.lines();
+    ASSERT_GT(lines.size(), 150);
+    EXPECT_LT(lines.size(), 200);
+    EXPECT_EQ(lines[lines.size() - 3].size(), 50'000);
+    EXPECT_EQ(lines[lines.size() - 2], "messages were dropped");
+    EXPECT_EQ(lines.back(), "last");
+}
+
+TEST(Writer, letsNobodyWaitForAnOutletThatHangs) {
+    std::promise<void> released, dropped;
     std::vector<std::string> lines;
     tavlo::registerOutlet("slow:", [&](std::string_view) {
-        return [&](std::string_view line) {
-            if (lines.empty()) {
-                reached.set_value();
-                released.get_future().wait();
-            }
+        return [&, end = released.get_future().share()](std::string_view line) {
+            end.wait();
             lines.emplace_back(line);
+            if (line == "messages were dropped")
+                dropped.set_value();
         };
     });
     const TestLog log;
     log.configure(
-        "[tavlo/a]\noutput=slow:\ncategory.TEST=Info\nannouncements=0\ninclude_prefix=0\n");
+        "[tavlo/a]\noutput=slow:\ncategory.TEST=Info\nannouncements=0\ninclude_prefix=0\n"
+        "[tavlo/b]\noutput=agent.log\ncategory.TEST=Info\nannouncements=0\ninclude_prefix=0\n");
 
-    LOG(TEST, INFO) << "first";
-    reached.get_future().wait();
-    for (int i = 0; i < 70'000; ++i)
-        LOG(TEST, INFO) << i;
+    LOG(TEST, FATAL_ERROR) << "first";
+    const pid_t child = fork();
+    if (child == 0) {
+        LOG(TEST, INFO) << "child";
+        _exit(0);
+    }
+    waitpid(child, nullptr, 0);
+    for (int i = 0; i < 100; ++i)
+        LOG(TEST, INFO) << std::string(50'000, 'x');
+    EXPECT_EQ(log.lines().size(), 102);
+
     released.set_value();
-    tavlo::flush();
-    LOG(TEST, INFO) << "last";
-    tavlo::flush();
-
-    ASSERT_EQ(lines.size(), 1 + 65'536 + 1 + 1);
-    EXPECT_EQ(lines[65'536], "65535");
-    EXPECT_EQ(lines[65'537], "messages were dropped");
-    EXPECT_EQ(lines[65'538], "last");
+    dropped.get_future().wait();
+    EXPECT_EQ(lines.front(), "first");
+    EXPECT_LT(lines.size(), 30);
 }
 
 TEST(Writer, ignoresWhatAnOutletLogs) {

@@ -4,6 +4,7 @@
 #include <filesystem>
 
 #include "host/files.h"
+#include "host/user.h"
 #include "log/log.h"
 #include "platform/file.h"
 
@@ -38,14 +39,16 @@ int CDir::create(const FilePerms& perms) const {
     if (const int failure = CDir(folder.getDirectory()).create(perms))
         return failure;
 
-    const bool isOpenToAll = perms.rule().isDefault();
+    // Other users need what root makes, whatever its umask.
+    static const FilePerms openToAll("D:(A;;FR;;;BU)");
+    const bool isDefault = perms.rule().isDefault();
     std::error_code error;
     const bool isNew = fs::create_directory(folder.path(), error);
-    if (!isNew || isOpenToAll)
+    if (!isNew || (isDefault && host::currentUid() != 0))
         return error.value();
 
     CFile opened;
-    if (opened.open(folder, "r") && opened.setPerms(perms))
+    if (opened.open(folder, "r") && opened.setPerms(isDefault ? openToAll : perms))
         return 0;
     fs::remove(folder.path(), error);
     return EPERM;

@@ -77,6 +77,17 @@ TEST_F(DirTest, createsMissingFoldersWithTheRule) {
     EXPECT_EQ(CDir(m_outside + "sub/kept/x").create(), EEXIST);
 }
 
+TEST_F(DirTest, whatRootMakesIsOpenWhateverTheUmask) {
+    if (geteuid() != 0)
+        GTEST_SKIP() << "only root makes folders for others";
+    const mode_t previous = umask(077);
+    const CDir deep(m_folder / "a/b");
+    EXPECT_EQ(deep.create(), 0);
+    umask(previous);
+    EXPECT_EQ(modeOf(m_folder / "a"), 0755);
+    EXPECT_EQ(modeOf(deep), 0755);
+}
+
 TEST_F(DirTest, removesLinksAndNotWhatTheyPointTo) {
     fs::create_directories(m_folder.path() + "a/b");
     fs::create_directory_symlink(m_outside, m_folder.path() + "a/b/link");

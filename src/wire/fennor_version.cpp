@@ -1,5 +1,8 @@
 #include "wire/fennor_version.h"
 
+#include <algorithm>
+#include <array>
+
 #include "text/strings.h"
 
 namespace {
@@ -7,16 +10,19 @@ namespace {
 constexpr std::string_view unknown = "unknown_version";
 
 // The first three parts; missing ones are empty.
-std::vector<std::string> threeParts(std::string_view text, std::string_view separator) {
-    std::vector<std::string> parts = splitAny(text, separator);
-    parts.resize(3);
+std::array<std::string, 3> threeParts(std::string_view text, char separator) {
+    std::array<std::string, 3> parts;
+    for (std::string& part : parts) {
+        part = text.substr(0, text.find(separator));
+        text.remove_prefix(std::min(part.size() + 1, text.size()));
+    }
     return parts;
 }
 
 }  // namespace
 
 FennorVersion::VersionNumbers FennorVersion::toVersionNumbers() const {
-    const auto numbers = threeParts(version, ".");
+    const auto numbers = threeParts(version, '.');
     return {stringToInt(numbers[0]), stringToInt(numbers[1]), stringToInt(numbers[2])};
 }
 
@@ -27,6 +33,6 @@ std::string FennorVersion::toString() const {
 FennorVersion FennorVersion::fromString(std::string_view text) {
     if (text == unknown)
         return {};
-    const auto parts = threeParts(text, ";");
+    const auto parts = threeParts(text, ';');
     return {parts[0], parts[1], parts[2]};
 }

@@ -1,11 +1,14 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <string>
 
 #include "dato/mo/record.h"
 
 namespace dato::io {
+
+class Sender;
 
 // Who a message is from.
 class Actor : public mo::Record<Actor, 50> {
@@ -29,8 +32,10 @@ public:
     DATO_ATTRIBUTE(responseForMsgSeq, 3, 2, int, .initial = -1);  // only in answers
 
     // These don't travel.
-    int64_t receivedAt = 0;  // clocks::monotonicMicroseconds(), only on the server
-    bool isSecret = false;   // its text stays out of the log
+    bool isSecret = false;  // its text stays out of the log
+    // Only on the server.
+    int64_t receivedAt = 0;  // clocks::monotonicMicroseconds()
+    std::shared_ptr<Sender> sender;
 
 private:
     static int nextNumber();

@@ -74,7 +74,7 @@ bool TransportClientIPC::write(const Message& message, host::Wait wait) {
                     << "]";
     try {
         return m_stream->writeMessage(text, wait);
-    } catch (const std::exception&) {
+    } catch (const ipc::StreamError&) {
         end();
         throw;
     }

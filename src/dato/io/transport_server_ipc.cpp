@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <atomic>
-#include <condition_variable>
 #include <deque>
 #include <stdexcept>
 #include <utility>
@@ -16,10 +15,10 @@ using dato::io::Message;
 
 namespace {
 
-// How many bytes may wait in either direction.
-constexpr size_t maxWaiting = 1 << 20;
-// What a message takes in memory beside its text.
-constexpr size_t sizeOfMessage = 1024;
+// How many bytes may wait for a client to take them.
+constexpr size_t maxUnsent = 1 << 20;
+// What a message counts beside its text: many short ones take time.
+constexpr size_t sizeOfMessage = 8192;
 
 }  // namespace
 
@@ -27,8 +26,9 @@ constexpr size_t sizeOfMessage = 1024;
 // is sent.
 class TransportServerIPC::Client {
 public:
-    Client(TransportServerIPC& server, int number, std::unique_ptr<ipc::MessageStream> accepted)
-        : stream(std::move(accepted)), m_server(server), m_number(number) {
+    Client(TransportServerIPC& server, int number, std::unique_ptr<ipc::MessageStream> accepted,
+           std::shared_ptr<dato::io::Sender> user)
+        : stream(std::move(accepted)), sender(std::move(user)), m_server(server), m_number(number) {
         m_reader.start("ipc-mdstr:", [this] { read(); });
     }
     ~Client() {
@@ -38,15 +38,15 @@ public:
 
     // Never waits.
     void send(std::string text);
-    // The context has come to one of its messages.
-    void isHandled(size_t cost);
 
     const std::unique_ptr<ipc::MessageStream> stream;
+    const std::shared_ptr<dato::io::Sender> sender;
     std::atomic<bool> hasEnded = false;
 
 private:
     void read();
     void forward(const std::string& text);
+    void startWriter();
     void writeUnsent();
     [[noreturn]] void giveUp();
 
@@ -54,8 +54,6 @@ private:
     const int m_number;
 
     std::mutex m_mutex;
-    size_t m_unhandled = 0;  // bytes
-    std::condition_variable_any m_handled;
     std::deque<std::string> m_unsent;
     size_t m_unsentSize = 0;
 
@@ -81,46 +79,46 @@ void TransportServerIPC::Client::read() {
 
 // On the client's own thread, so that the time of arrival is true also when the context is busy.
 void TransportServerIPC::Client::forward(const std::string& text) {
+    const int64_t receivedAt = clocks::monotonicMicroseconds();
+    const size_t cost = text.size() + sizeOfMessage;
+    if (!sender->waitForRoom(cost))
+        return;
     auto message = dato::io::fromText(text);
     LOG(DATO, DBG3) << "TransportServerIPC -- received ["
                     << dato::io::forLog(text, !message || m_server.isSecret(*message)) << "]";
     if (!message) {
-        LOG(DATO, ERROR) << "TransportServerIPC::addStream::<lambda_1>::operator () -- failed to "
-                            "unarchive message from address "
-                         << m_number;
+        sender->giveBack(cost);
+        if (sender->mayFillLog())
+            LOG(DATO, ERROR) << "TransportServerIPC::addStream::<lambda_1>::operator () -- failed "
+                                "to unarchive message from address "
+                             << m_number;
         return;
     }
     message->actor.value().clientId.set(m_number);
-    message->receivedAt = clocks::monotonicMicroseconds();
-
-    const size_t cost = text.size() + sizeOfMessage;
-    std::unique_lock lock(m_mutex);
-    m_unhandled += cost;
-    lock.unlock();
+    message->receivedAt = receivedAt;
+    message->sender = sender;
     m_server.m_forward(std::move(message), cost);
-    lock.lock();
-    if (m_unhandled > maxWaiting)
-        AThread::waitFor(m_handled, lock, {{}}, [this] { return m_unhandled <= maxWaiting; });
-}
-
-void TransportServerIPC::Client::isHandled(size_t cost) {
-    const std::lock_guard lock(m_mutex);
-    m_unhandled -= cost;
-    m_handled.notify_one();
 }
 
 void TransportServerIPC::Client::send(std::string text) {
     const std::lock_guard lock(m_mutex);
     if (m_unsent.empty() && stream->writeMessage(text, {std::chrono::milliseconds(0)}))
         return;
-    if (m_unsentSize > maxWaiting)
+    if (m_unsentSize > maxUnsent)
         giveUp();
+    if (m_unsent.empty())
+        startWriter();
     m_unsentSize += text.size();
     m_unsent.push_back(std::move(text));
-    if (m_unsent.size() > 1)
-        return;
+}
+
+// It waits for the caller's lock.
+void TransportServerIPC::Client::startWriter() try {
     m_writer.wait();  // it has sent what there was and is about to end
     m_writer.start("ipc-writer", [this] { writeUnsent(); });
+} catch (const std::exception&) {
+    stream->close();  // better than a client that misses a message
+    throw;
 }
 
 void TransportServerIPC::Client::writeUnsent() {
@@ -177,17 +175,19 @@ void TransportServerIPC::addStream(std::unique_ptr<ipc::MessageStream> stream) {
     removeEnded();  // the context may be busy
     const std::string user = stream->peerIdentity().uid;
     const std::lock_guard lock(m_mutex);
-    const auto isHis = [&](const auto& client) {
-        return client.second->stream->peerIdentity().uid == user;
-    };
+    auto& sender = m_senders[user];
+    if (!sender)
+        sender = std::make_shared<dato::io::Sender>();
+    const auto isHis = [&](const auto& client) { return client.second->sender == sender; };
     if (std::ranges::count_if(m_clients, isHis) >= maxClientsPerUser) {
-        LOG(DATO, ERROR) << "TransportServerIPC -- too many connections of user " << user;
+        if (sender->mayFillLog())
+            LOG(DATO, ERROR) << "TransportServerIPC -- too many connections of user " << user;
         return;
     }
     static std::atomic<int> lastNumber = 0;
     const int number = ++lastNumber;
     m_clients.emplace(std::to_string(number),
-                      std::make_shared<Client>(*this, number, std::move(stream)));
+                      std::make_shared<Client>(*this, number, std::move(stream), sender));
 }
 
 void TransportServerIPC::removeEnded() {
@@ -209,16 +209,17 @@ void TransportServerIPC::handle(const Message& message, size_t cost) {
         closeClient(address);
         throw;
     } catch (const std::exception& error) {
-        LOG(DATO, ERROR) << "TransportServerIPC -- exception while handling received message -- "
-                         << error.what();
+        if (message.sender->mayFillLog())
+            LOG(DATO, ERROR)
+                << "TransportServerIPC -- exception while handling received message -- "
+                << error.what();
         closeClient(address);
     } catch (...) {
         LOG(DATO, ERROR)
             << "TransportServerIPC -- unknown exception while handling received message";
         closeClient(address);
     }
-    if (const auto client = find(address))
-        client->isHandled(cost);
+    message.sender->giveBack(cost);
 }
 
 void TransportServerIPC::answer(const std::string& address, const Message& message) {

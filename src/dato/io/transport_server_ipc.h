@@ -7,6 +7,7 @@
 #include <string>
 
 #include "dato/io/message.h"
+#include "dato/io/sender.h"
 #include "ipc/message_stream.h"
 #include "ipc/server.h"
 #include "platform/file_perms.h"
@@ -72,6 +73,7 @@ private:
 
     mutable std::mutex m_mutex;
     std::map<std::string, std::shared_ptr<Client>> m_clients;
+    std::map<std::string, std::shared_ptr<dato::io::Sender>> m_senders;  // by user, for good
 
     CallDelegate<void(std::unique_ptr<dato::io::Message>, size_t)> m_forward;
     ipc::Server m_server;

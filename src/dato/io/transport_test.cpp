@@ -81,6 +81,16 @@ TEST_F(TransportTest, garbageDoesNoHarm) {
     EXPECT_TRUE(fromText(stream->readMessage({}).value()));
 }
 
+TEST_F(TransportTest, aMessageThatIsTooLongCostsOnlyItself) {
+    serve(answerTo);
+    TransportClientIPC client(m_context);
+    client.connect("agent");
+    Message message;
+    message.actor.value().context.set(std::string(1 << 20, 'x'));
+    EXPECT_THROW(client.sendMessage(message, {}), std::runtime_error);
+    EXPECT_TRUE(client.sendMessage(Message(), {}));
+}
+
 TEST_F(TransportTest, aFailingSlotCostsOnlyThatClient) {
     serve([](const Message& message) {
         if (*message.actor->username == "bad")
@@ -158,13 +168,17 @@ TEST_F(UnfairClient, hasOnlySoManyConnections) {
 TEST_F(UnfairClient, hasToWaitWhenItIsFasterThanTheService) {
     serve(answerTo);
     keepBusy();
-    const auto client = ipc::connect("agent");
+    std::vector<std::pair<std::unique_ptr<ipc::MessageStream>, int>> connections;
     int sent = 0;
-    while (client->writeMessage(m_longMessage, {200ms}))
-        ASSERT_LT(++sent, 30);
+    for (int i = 0; i < 4; ++i) {
+        auto& [client, sentHere] = connections.emplace_back(ipc::connect("agent"), 0);
+        for (; client->writeMessage(m_longMessage, {200ms}); ++sentHere)
+            ASSERT_LT(++sent, 30);
+    }
     m_mayGoOn.set_value();
-    for (int i = 0; i < sent; ++i)
-        EXPECT_TRUE(client->readMessage({}));
+    for (const auto& [client, sentHere] : connections)
+        for (int i = 0; i < sentHere; ++i)
+            EXPECT_TRUE(client->readMessage({}));
 }
 
 TEST_F(UnfairClient, delaysNobodyWhenItDoesNotListen) {

@@ -39,8 +39,15 @@ std::string shortName(const InvokeBind& request) {
 }
 
 std::string describe(const InvokeBind& request, bool isSecret) {
-    return "for bindName: '" + *request.bindName + "', objectId: " + *request.objectId +
-           " and args: " + (isSecret ? "withheld" : *request.args);
+    return "for bindName: '" + shortName(request) +
+           "', objectId: " + request.objectId->substr(0, 64) +
+           " and args: " + (isSecret ? "withheld" : request.args->substr(0, 1024));
+}
+
+// Logs what has gone wrong with a call, unless its sender has filled the log already.
+void complain(const InvokeBind& request, const std::string& what) {
+    if (request.sender->mayFillLog())
+        LOG(DATO, ERROR) << "dato::rp::Server -- " << what;
 }
 
 // Whether the caller has given up.
@@ -54,9 +61,10 @@ std::unique_ptr<detail::Message> answerTo(const InvokeBind& request, Result resu
     if (!*request.wantResponse)
         return nullptr;
     if (isTooLate(request)) {
-        LOG(DATO, ERROR) << "dato::rp::Server -- not sending InvokeBindResponse because client "
-                            "has already given up waiting for any response -- bind name: "
-                         << shortName(request);
+        complain(request,
+                 "not sending InvokeBindResponse because client has already given up waiting for "
+                 "any response -- bind name: " +
+                     shortName(request));
         return nullptr;
     }
     auto response = std::make_unique<InvokeBindResponse>();
@@ -170,13 +178,12 @@ Server::Answer Server::invokeElsewhere(const std::shared_ptr<BindTarget>& bind,
                                        const InvokationContext& context) {
     constexpr int mostPerUser = 10;
     const auto& [address, request] = context;
-    auto& calls = m_callsElsewhere[m_transport.peerIdentity(address).uid];
-    if (!calls)
-        calls = std::make_shared<char>();
+    const auto& calls = request.sender->callsElsewhere;
     if (calls.use_count() > mostPerUser) {
-        LOG(DATO, ERROR) << "dato::rp::Server -- denying InvokeBind because too many calls of its "
-                            "user are under way -- bind name: "
-                         << shortName(request);
+        complain(request,
+                 "denying InvokeBind because too many calls of its user are under way -- bind "
+                 "name: " +
+                     shortName(request));
         return answerTo(request, Result::Denied, "too many calls are under way", true);
     }
 
@@ -208,9 +215,10 @@ void Server::invokeHere(dato::detail::Stake<Server>& stake, BindTarget& bind,
 Server::Answer Server::invoke(BindTarget* bind, const InvokationContext& context) {
     const InvokeBind& request = context.request;
     if (isTooLate(request)) {
-        LOG(DATO, ERROR) << "dato::rp::Server -- dropping InvokeBind because client has already "
-                            "given up waiting for any response -- bind name: "
-                         << shortName(request) << ", timeout: " << *request.timeout_ms;
+        complain(request,
+                 "dropping InvokeBind because client has already given up waiting for any response "
+                 "-- bind name: " +
+                     shortName(request) + ", timeout: " + std::to_string(*request.timeout_ms));
         return nullptr;
     }
 
@@ -219,8 +227,7 @@ Server::Answer Server::invoke(BindTarget* bind, const InvokationContext& context
         return answerTo(request, result, text, isSecret);
     };
     if (!bind) {
-        LOG(DATO, ERROR) << "dato::rp::Server -- received an unbound bind name: "
-                         << shortName(request);
+        complain(request, "received an unbound bind name: " + shortName(request));
         return answer(Result::NoSuchBind, "");
     }
     const Gate::Visit visit(bind->gate);
@@ -234,22 +241,19 @@ Server::Answer Server::invoke(BindTarget* bind, const InvokationContext& context
             args.hideInput();
         return answer(Result::Success, bind->invoker.call(args));
     } catch (const detail::IncorrectArguments& error) {
-        LOG(DATO, ERROR)
-            << "dato::rp::Server -- received binding invokation request with incorrect "
-               "arguments "
-            << describe(request, isSecret) << " -- " << error.what();
+        complain(request, "received binding invokation request with incorrect arguments " +
+                              describe(request, isSecret) + " -- " + error.what());
         return answer(Result::IncorrectArguments, error.what());
     } catch (const std::exception& error) {
-        LOG(DATO, ERROR) << "dato::rp::Server -- exception thrown " << describe(request, isSecret)
-                         << " -- " << error.what();
+        complain(request,
+                 "exception thrown " + describe(request, isSecret) + " -- " + error.what());
         return answer(Result::Exception, error.what());
     } catch (const ev::ExitException& exit) {
         LOG(DATO, ERROR) << "dato::rp::Server -- ev::ExitException thrown "
                          << describe(request, isSecret) << " -- " << exit.text();
         throw;
     } catch (...) {
-        LOG(DATO, ERROR) << "dato::rp::Server -- unknown exception thrown "
-                         << describe(request, isSecret);
+        complain(request, "unknown exception thrown " + describe(request, isSecret));
         return answer(Result::Exception, "unknown");
     }
 }
@@ -344,6 +348,8 @@ void Server::sendLast(const NotifyBase& notify, const NotifyBase::Subscriber& to
 void Server::send(const std::string& address, std::unique_ptr<detail::Message> message,
                   const char* kind) {
     auto sendNow = [&transport = m_transport, address, message = std::move(message), kind] {
+        if (transport.peerIdentity(address).pid == 0)
+            return;  // the client has gone
         try {
             transport.sendMessage(address, *message);
         } catch (const std::exception& error) {

@@ -145,10 +145,6 @@ private:
     std::map<std::string, std::shared_ptr<BindTarget>> m_binds;
     std::map<std::string, detail::NotifyBase*> m_publications;
 
-    // By user. Each of his calls that is under way on another thread shares it, which counts them.
-    // Only for the context's thread.
-    std::map<std::string, std::shared_ptr<void>> m_callsElsewhere;
-
     std::vector<std::unique_ptr<Bind>> m_reservedBinds;
     signals::has_slots m_slots;
 };

@@ -92,6 +92,28 @@ TEST_F(ServerTest, whatNobodyWaitsForIsNotDone) {
     EXPECT_EQ(runs, 0);
 }
 
+// A user who sends nonsense must not push everything else out of the log.
+TEST_F(ServerTest, mistakesFillOnlySoMuchOfTheLog) {
+    const auto bind = m_server->createBind("add", [](const std::string&, int) {});
+    listen();
+    const tavlo::Capture log(tavlo::Category::DATO, tavlo::Level::ERROR);
+    for (int i = 0; i < 10; ++i) {
+        TestClient service;
+        EXPECT_THROW(Call<void()>(service.client, std::string(100'000, 'x'))(), NoSuchBind);
+        EXPECT_THROW(Call<void(std::string)>(service.client, "add")(std::string(100'000, 'x')),
+                     IncorrectArguments);
+    }
+    EXPECT_EQ(log.texts().size(), 10);
+    for (const std::string& line : log.texts())
+        EXPECT_LT(line.size(), 2000);
+
+    host::shiftClocks({}, 1min);
+    TestClient service;
+    for (int i = 0; i < 2; ++i)
+        EXPECT_THROW(Call<void()>(service.client, "unknown")(), NoSuchBind);
+    EXPECT_EQ(log.texts().size(), 11);
+}
+
 // A handler with a thread of its own.
 class SlowHandler : public ServerTest {
 protected:

@@ -1,7 +1,6 @@
 #include "host/service/record.h"
 
 #include <fcntl.h>
-#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -23,9 +22,7 @@ namespace {
 constexpr std::string_view ending = ".json";
 
 std::string folder() {
-    std::string path = machineRoot() + "services/";
-    mkdir(path.c_str(), 0755);  // whoever needs it sees it when this has failed
-    return path;
+    return makeFolder(machineRoot() + "services/", 0755);
 }
 
 // A name becomes part of a path.
