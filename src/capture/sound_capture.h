@@ -19,7 +19,7 @@ namespace nspw {
 class SoundCaptureWinWASAPI {
 public:
     explicit SoundCaptureWinWASAPI(
-        std::shared_ptr<host::SoundDevices> devices = host::silentSoundDevices(),
+        std::shared_ptr<host::SoundDevices> devices = host::soundDevices(),
         std::unique_ptr<MicLoopbackProbeInterface> probe = nullptr);
     ~SoundCaptureWinWASAPI();
 

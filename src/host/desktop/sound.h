@@ -57,6 +57,9 @@ public:
     virtual Result<std::shared_ptr<void>> onChange(std::function<void()> call) = 0;
 };
 
+// Those of the user's sound server. Without a server the machine is silent.
+std::shared_ptr<SoundDevices> soundDevices();
+
 // A machine that plays silence and records nothing.
 std::shared_ptr<SoundDevices> silentSoundDevices();
 
