@@ -255,9 +255,9 @@ void XKeyboard::type(char16_t character) {
         return;
     }
     const bool isSecondHalf = (character & 0xFC00) == 0xDC00;
-    const uint32_t whole =
-        isSecondHalf ? 0x10000 + ((m_highSurrogate & 0x3FFU) << 10 | (character & 0x3FFU))
-                     : character;
+    const uint32_t whole = isSecondHalf
+                               ? 0x10000 + ((m_highSurrogate & 0x3FFU) << 10 | (character & 0x3FFU))
+                               : character;
     if (const uint8_t code = lend(whole <= 0xFF ? whole : unicodeSymbol | whole)) {
         fake(XCB_KEY_PRESS, code);
         fake(XCB_KEY_RELEASE, code);
