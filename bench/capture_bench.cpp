@@ -4,9 +4,12 @@
 #include <algorithm>
 #include <chrono>
 
-#include "capture/pixels/frame_buffer.h"
+#include "capture/capture_device_win.h"
+#include "capture/testing.h"
+#include "host/desktop/test_x_server.h"
+#include "host/testing.h"
 
-// A screen copied to another format or size, beside libyuv doing the same.
+// A screen copied to another format or size, beside libyuv doing the same, and as it changes.
 
 namespace nspw {
 namespace {
@@ -102,6 +105,41 @@ BENCHMARK_CAPTURE(stretch, without_mixing, false, scalePacked<libyuv::kFilterNon
 // Lanczos, which libyuv doesn't have.
 BENCHMARK_CAPTURE(copy, xrgb_scaled_sharply_beside_bilinear, xrgb32, xrgb32, smallerSize,
                   scalePacked<libyuv::kFilterBilinear>);
+
+// What a window costs that moves on a screen, beside a copy of the whole screen.
+void frame(benchmark::State& state, uint16_t width, uint16_t height) {
+    const host::TestHost machine;
+    host::TestXServer server(screenSize.width, screenSize.height);
+    const xcb_window_t window = server.paint({0, 0, width, height}, 0x3366CC);
+    Desktop desktop;
+    const auto run = [&](Options& options, const std::vector<CaptureMethodMaker>& methods) {
+        auto device =
+            std::make_unique<CaptureDeviceWin>(desktop, options, nullptr, nullptr, methods);
+        device->Start();
+        device->SelectDisplay(desktop.primaryDisplayName());
+        settle(*device);
+        return device;
+    };
+    Options options, otherOptions;
+    const auto frames = run(options, captureMethods());
+    const auto copies = run(otherOptions, {captureMethods().back()});
+    const auto capture = [&](const CaptureDevice& device) {
+        device.currentCaptureMethod()->capture({0, 0, screenSize.width, screenSize.height}, {},
+                                               nullptr, nullptr);
+    };
+    double ours = 1, whole = 1;
+    for (uint32_t place = 0; auto _ : state) {
+        place = (place + 7) % 100;
+        xcb_configure_window(server.connection(), window, XCB_CONFIG_WINDOW_X, &place);
+        server.settle();
+        ours = std::min(ours, secondsOf([&] { capture(*frames); }));
+        whole = std::min(whole, secondsOf([&] { capture(*copies); }));
+    }
+    state.SetLabel(frames->currentCaptureMethod()->name());
+    state.counters["whole/frame"] = whole / ours;
+}
+BENCHMARK_CAPTURE(frame, of_a_small_window, 300, 200);
+BENCHMARK_CAPTURE(frame, of_the_whole_screen, screenSize.width, screenSize.height);
 
 }  // namespace
 }  // namespace nspw

@@ -3,6 +3,7 @@
 #include <libyuv/planar_functions.h>
 #include <libyuv/scale.h>
 
+#include <algorithm>
 #include <array>
 #include <chrono>
 #include <vector>
@@ -48,7 +49,8 @@ void thumbnail(benchmark::State& state) {
     nspw::ScreenSnapshot snapshot(desktop, smallWidth, smallHeight);
 
     std::vector<uint8_t> packed(smallWidth * smallHeight * 2);
-    Seconds ours{}, whole{};
+    // The best of many, as other programs disturb both.
+    auto ours = Seconds::max(), whole = Seconds::max();
     for (auto _ : state) {
         const auto start = std::chrono::steady_clock::now();
         benchmark::DoNotOptimize(snapshot.grabBitmapFile());
@@ -59,8 +61,8 @@ void thumbnail(benchmark::State& state) {
                                               server.server().root(), 0, 0, width, height, ~0U),
                                 nullptr));
         shrink(xcb_get_image_data(image.get()), packed.data());
-        ours += middle - start;
-        whole += std::chrono::steady_clock::now() - middle;
+        ours = std::min<Seconds>(ours, middle - start);
+        whole = std::min<Seconds>(whole, std::chrono::steady_clock::now() - middle);
     }
     state.counters["libyuv/ours"] = whole / ours;
 }

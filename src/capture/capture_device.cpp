@@ -52,7 +52,6 @@ CaptureDevice::~CaptureDevice() {
 }
 
 void CaptureDevice::addCaptureMethod(std::shared_ptr<ScreenCaptureMethod> method) {
-    const std::lock_guard lock(m_mutex);
     method->eventReset.connect(&m_slots, [this] { reset(); });
     m_methods.insert(m_methods.end() - 1, std::move(method));
 }
@@ -240,7 +239,6 @@ Rectangle shownAt(const Rectangle& part, const Rectangle& display, Size target) 
 
 void CaptureDevice::TakeSnapshot(const std::string& display, BitmapBuffer& target,
                                  const RegionProvider& visiblePart) {
-    const std::lock_guard lock(m_mutex);
     const Rectangle area = m_desktop.displayRect(display);
     captureScreenShot(area, target);
     if (!visiblePart)

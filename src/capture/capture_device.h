@@ -28,7 +28,7 @@ public:
     CaptureDevice(const CaptureDevice&) = delete;
     CaptureDevice& operator=(const CaptureDevice&) = delete;
 
-    // Tried in the order in which they are added. Not while the thread runs.
+    // Tried in the order in which they are added, before the device is used.
     void addCaptureMethod(std::shared_ptr<ScreenCaptureMethod> method);
 
     void Start();
@@ -97,7 +97,7 @@ private:
     ev::RunnableContext m_context;
     signals::signal<std::string, bool> m_displayRequested;  // name, and whether to do it again
 
-    // Held while a display is captured or changed, but never while others are told.
+    // Held while the method is chosen or asked for a frame, but never while others are told.
     mutable std::recursive_mutex m_mutex;
     std::vector<std::shared_ptr<ScreenCaptureMethod>> m_methods;  // the last captures nothing
     std::shared_ptr<ScreenCaptureMethod> m_currentMethod;

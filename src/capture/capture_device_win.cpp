@@ -10,7 +10,7 @@ namespace nspw {
 std::vector<CaptureMethodMaker> captureMethods() {
     return {
         [](CaptureDeviceWin& device) {
-            return std::make_shared<ScreenCaptureWinDXGI>(device, nullptr);
+            return std::make_shared<ScreenCaptureWinDXGI>(device, host::makeDuplication());
         },
         [](CaptureDeviceWin& device) { return std::make_shared<ScreenCaptureWinGDI>(device); },
     };

@@ -145,10 +145,10 @@ TEST_F(CaptureDeviceWin, ServesInputWhileItRuns) {
     }
     EXPECT_GT(blocks, 0);
     EXPECT_FALSE(keyboard.toggled.contains(20));
-    EXPECT_TRUE(keyboard.down.contains('A'));
+    EXPECT_THAT(keyboard.sent, testing::Contains(testing::Field(&host::KeyInput::key, 'A')));
     EXPECT_FALSE(mouse.sent.empty());
     keys.eventKey.emit(nullptr, 'b', 0, true);
-    EXPECT_FALSE(keyboard.down.contains('B'));
+    EXPECT_THAT(keyboard.down, testing::IsEmpty());
 }
 
 }  // namespace

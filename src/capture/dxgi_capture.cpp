@@ -14,6 +14,7 @@ namespace nspw {
 
 namespace {
 
+using namespace std::chrono_literals;
 using host::DisplayFrame;
 using host::DisplayOutput;
 using host::Rotation;
@@ -24,6 +25,7 @@ using host::Texture;
 std::atomic<bool> nonBgraDisabled = false;
 
 constexpr host::ErrorCode wrongFormat = 0x80004005;
+constexpr auto frameWait = 100ms;
 
 }  // namespace
 
@@ -32,7 +34,8 @@ struct ScreenCaptureWinDXGI::Output {
     std::shared_ptr<host::GraphicsDevice> device;
     std::unique_ptr<host::DuplicatedOutput> frames;
     int64_t lastPointerUpdate = 0;
-    std::shared_ptr<Texture> pending = nullptr;  // taken while probing and not yet used
+    std::shared_ptr<Texture> picture = nullptr;  // the latest frame
+    Region uncopied = {};                        // what the frame buffer lacks of it
 };
 
 ScreenCaptureWinDXGI::ScreenCaptureWinDXGI(CaptureDevice& device,
@@ -71,8 +74,9 @@ bool ScreenCaptureWinDXGI::open(const std::string& display) {
                            << displayCount << "]";
         return false;
     }
-    frameBuffer()->Resize(coverage.boundingBox().size(), formats::xrgb32);
-    m_display = display;
+    const Rectangle whole = coverage.boundingBox();
+    frameBuffer()->Resize(whole.size(), formats::xrgb32);
+    m_origin = whole.origin();
     return true;
 }
 
@@ -138,32 +142,40 @@ bool ScreenCaptureWinDXGI::canConvert(Output& output) {
         return false;
     }
     constexpr int attempts = 5;
-    for (int i = 0; i < attempts; ++i) {
-        const auto frame = copyFrame(output);
-        if (!frame)
+    for (int i = 0; i < attempts && !output.picture; ++i) {
+        const auto frame = nextFrame(output, "DXGI frame", frameWait);
+        if (!frame && frame.code() != host::Error::TimedOut)
             break;
-        if (*frame) {
-            output.pending = *frame;
-            LOGF(NSPW, INFO, "DXGI display scanout format %d, frames negotiated to BGRA8\n",
-                 format);
-            return true;
-        }
+    }
+    if (output.picture) {
+        LOGF(NSPW, INFO, "DXGI display scanout format %d, frames negotiated to BGRA8\n", format);
+        return true;
     }
     LOGF(NSPW, WARNING, "DXGI display scanout format %d failed conversion probe\n", format);
     return false;
 }
 
-host::Result<DisplayFrame> ScreenCaptureWinDXGI::nextFrame(Output& output, const char* road) {
-    auto frame = output.frames->next(std::chrono::milliseconds(100));
+host::Result<DisplayFrame> ScreenCaptureWinDXGI::nextFrame(Output& output, const char* road,
+                                                           std::chrono::milliseconds limit) {
+    auto frame = output.frames->next(limit);
     if (!frame)
         return frame;
-    if (!frame->texture || frame->texture->format != Texture::Bgra) {
-        const int format = frame->texture ? frame->texture->format : 0;
+    if (frame->texture && frame->texture->format != Texture::Bgra) {
+        const int format = frame->texture->format;
         if (!nonBgraDisabled.exchange(true))
             LOGF(NSPW, WARNING,
                  "%s in unexpected format %d, disabling DXGI for non-BGRA8 displays\n", road,
                  format);
         return host::Failure{wrongFormat};
+    }
+    if (frame->texture) {
+        output.picture = frame->texture;
+        const Rectangle area = toRectangle(output.facts.area);
+        if (frame->changed.empty())
+            output.uncopied = area;
+        for (const host::Rect& part : frame->changed)
+            output.uncopied.unite(
+                toRectangle({area.x + part.x, area.y + part.y, part.width, part.height}));
     }
     // Later, as nobody else may be called while the locks are held.
     CallDelegator& thread = m_device.context().getCallDelegator();
@@ -174,16 +186,6 @@ host::Result<DisplayFrame> ScreenCaptureWinDXGI::nextFrame(Output& output, const
             thread.defer([&device = m_device] { device.eventPointerShapeChanged.emit(); });
     }
     return frame;
-}
-
-host::Result<std::shared_ptr<Texture>> ScreenCaptureWinDXGI::copyFrame(Output& output) {
-    const auto frame = nextFrame(output, "DXGI frame");
-    if (!frame && frame.code() == host::Error::TimedOut)
-        return std::exchange(output.pending, nullptr);
-    if (!frame)
-        return host::Failure{frame.code()};
-    output.pending = nullptr;
-    return frame->texture;
 }
 
 void ScreenCaptureWinDXGI::capture(const Rectangle& part, Size, std::vector<MoveRect>*, Region*) {
@@ -208,8 +210,16 @@ void ScreenCaptureWinDXGI::capture(const Rectangle& part, Size, std::vector<Move
 
 bool ScreenCaptureWinDXGI::captureOutput(Output& output, const Rectangle& part) {
     const std::string& name = output.facts.name;
-    const auto frame = copyFrame(output);
-    if (!frame) {
+    const auto findWanted = [&] {
+        Region elsewhere = output.uncopied;
+        elsewhere.subtract(part);
+        Region wanted = output.uncopied;
+        wanted.subtract(elsewhere);
+        return wanted;
+    };
+    // What is left of an earlier frame doesn't wait for the next one.
+    const auto frame = nextFrame(output, "DXGI frame", findWanted().isEmpty() ? frameWait : 0ms);
+    if (!frame && frame.code() != host::Error::TimedOut) {
         Failures& failures = m_failures[name];
         ++(frame.code() == host::Duplication::accessLost ? failures.lost : failures.failed);
         LOGF(NSPW, WARNING,
@@ -217,9 +227,10 @@ bool ScreenCaptureWinDXGI::captureOutput(Output& output, const Rectangle& part) 
              name.c_str(), frame.code(), failures.lost, failures.failed);
         return false;
     }
-    if (!*frame)
+    const Region wanted = findWanted();
+    if (wanted.isEmpty())
         return true;
-    const auto bytes = output.frames->map(**frame);
+    const auto bytes = output.frames->map(*output.picture);
     if (!bytes) {
         const int failed = ++m_failures[name].failed;
         LOGF(NSPW, WARNING, "DXGI mapping failure on %s, resetting [%X] (failed %d)\n",
@@ -227,7 +238,8 @@ bool ScreenCaptureWinDXGI::captureOutput(Output& output, const Rectangle& part) 
         return false;
     }
     m_failures.erase(name);
-    copyPixels(output, **frame, *bytes, part);
+    copyPixels(output, *bytes, wanted);
+    output.uncopied.subtract(wanted);
     return true;
 }
 
@@ -248,11 +260,10 @@ bool rotate(const Texture& frame, const uint8_t* rows, Rotation rotation, const 
 
 }  // namespace
 
-void ScreenCaptureWinDXGI::copyPixels(const Output& output, const Texture& frame,
-                                      const uint8_t* bytes, const Rectangle& part) {
+void ScreenCaptureWinDXGI::copyPixels(const Output& output, const uint8_t* bytes,
+                                      const Region& wanted) {
+    const Texture& frame = *output.picture;
     const Rectangle area = toRectangle(output.facts.area);
-    const Rectangle from = toRectangle({part.x - area.x, part.y - area.y, part.width, part.height});
-    const Point to = m_device.toDisplayCoordinates(part, m_display).origin();
     // Bitmaps only read what they borrow from a copy's source.
     auto* const rows = const_cast<uint8_t*>(bytes);
     BitmapBuffer picture;
@@ -267,7 +278,12 @@ void ScreenCaptureWinDXGI::copyPixels(const Output& output, const Texture& frame
         if (!rotate(frame, rows, rotation, picture.pixels()))
             return;
     }
-    picture.blitUnscaled(*frameBuffer(), from, to);
+    for (const Rectangle& part : wanted.rectangles()) {
+        const auto partFrom = [&](Point origin) {
+            return toRectangle({part.x - origin.x, part.y - origin.y, part.width, part.height});
+        };
+        picture.blitUnscaled(*frameBuffer(), partFrom(area.origin()), partFrom(m_origin).origin());
+    }
 }
 
 std::optional<ScreenCaptureMethod::GpuFrame> ScreenCaptureWinDXGI::AcquireGPUResidentFrame() {
@@ -275,7 +291,7 @@ std::optional<ScreenCaptureMethod::GpuFrame> ScreenCaptureWinDXGI::AcquireGPURes
     if (!m_device.isThreadRunning() || isSecure() || isPrivate() || m_outputs.size() != 1)
         return std::nullopt;
     Output& output = *m_outputs.front();
-    const auto frame = nextFrame(output, "GPU path: frame");
+    const auto frame = nextFrame(output, "GPU path: frame", frameWait);
     if (!frame && frame.code() != host::Error::TimedOut) {
         lock.unlock();
         LOGF(NSPW, WARNING, "GPU path: AcquireGPUResidentFrame failed [%X]\n", frame.code());

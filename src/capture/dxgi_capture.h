@@ -11,8 +11,8 @@
 
 namespace nspw {
 
-// Captures the frames that the graphics adapters give to their displays: quicker than copying the
-// screen, where a system allows it. A display that keeps failing is left to the other methods.
+// Captures the frames that the displays get: quicker than copying the screen, as only what has
+// changed is copied. A display that keeps failing is left to the other methods.
 class ScreenCaptureWinDXGI : public ScreenCaptureMethod {
 public:
     // Throws std::runtime_error where there is no duplication or it isn't wanted.
@@ -41,19 +41,17 @@ private:
     std::vector<host::DisplayOutput> wantedOutputs(const std::string& display);
     std::unique_ptr<Output> duplicate(const host::DisplayOutput& output);
     bool canConvert(Output& output);
-    host::Result<host::DisplayFrame> nextFrame(Output& output, const char* road);
-    // Null when nothing is new.
-    host::Result<std::shared_ptr<host::Texture>> copyFrame(Output& output);
+    host::Result<host::DisplayFrame> nextFrame(Output& output, const char* road,
+                                               std::chrono::milliseconds limit);
     bool captureOutput(Output& output, const Rectangle& part);
-    void copyPixels(const Output& output, const host::Texture& frame, const uint8_t* bytes,
-                    const Rectangle& part);
+    void copyPixels(const Output& output, const uint8_t* bytes, const Region& wanted);
 
     const std::shared_ptr<host::Duplication> m_duplication;
 
     // Guards all below, and the adapters. Taken after the device's and before a frame buffer's.
     const std::shared_ptr<std::recursive_mutex> m_mutex;
     std::vector<std::unique_ptr<Output>> m_outputs;
-    std::string m_display;
+    Point m_origin;                              // of the frame buffer on the desktop
     std::map<std::string, Failures> m_failures;  // by display, until it works again
 };
 

@@ -4,11 +4,13 @@
 #include <gtest/gtest.h>
 
 #include <cstring>
+#include <ctime>
 
 #include "capture/capture_device_win.h"
 #include "capture/gdi_capture.h"
 #include "capture/testing.h"
 #include "config/registry_config_db.h"
+#include "host/desktop/test_x_server.h"
 #include "host/desktop/testing.h"
 #include "host/testing.h"
 #include "log/config.h"
@@ -181,6 +183,121 @@ TEST_F(DxgiCapture, IsOnlyThereWhereItWorks) {
     CRegistryConfigDB(host::Hive::LocalMachine, "Software\\Olvane", CRegistryConfigDB::Writable)
         .setInt("DisableDXGI", 1);
     EXPECT_EQ(reason(duplication), "DXGI disabled");
+}
+
+// The parts of one frame that different callers want may come one after the other.
+TEST_F(DxgiCapture, OwesWhatNobodyWantedYet) {
+    main().frames = {host::DisplayFrame{picture(40, 20, 1, 1)},
+                     host::DisplayFrame{.texture = picture(40, 20, 2, 2),
+                                        .changed = {{5, 5, 10, 10}, {30, 0, 10, 20}}}};
+    start();
+    ASSERT_EQ(select("main"), "DXGI");
+    capture();
+    const auto method = device->currentCaptureMethod();
+    method->capture({0, 0, 20, 20}, {}, nullptr, nullptr);
+    EXPECT_EQ(pixel(4, 5), 1);
+    EXPECT_EQ(pixel(5, 5), 2);
+    EXPECT_EQ(pixel(30, 0), 1);
+    // Nothing new, but an old debt.
+    method->capture({20, 0, 20, 20}, {}, nullptr, nullptr);
+    EXPECT_EQ(pixel(30, 0), 2);
+}
+
+// A device with all its methods, on a real screen.
+class RealFrames : public testing::Test {
+protected:
+    RealFrames() {
+        device.Start();
+        select();
+    }
+    void select() {
+        device.SelectDisplay(desktop.primaryDisplayName());
+        nspw::settle(device);
+    }
+
+    std::string method() const { return device.currentCaptureMethod()->name(); }
+    void capture() {
+        device.currentCaptureMethod()->capture({0, 0, 640, 480}, {}, nullptr, nullptr);
+        nspw::settle(device);
+    }
+    // Whether the frame buffer holds what a copy of the screen does.
+    bool isExact() {
+        const auto buffer = device.currentCaptureMethod()->frameBuffer();
+        nspw::BitmapBuffer copied(nspw::formats::xrgb32, desktop.displayRect("").size());
+        device.TakeSnapshot("", copied);
+        const auto frame = buffer->pixels(), expected = copied.pixels();
+        if (buffer->size() != copied.size())
+            return false;
+        for (int y = 0; y < frame.height(); ++y) {
+            if (std::memcmp(frame.row(y), expected.row(y), size_t(frame.width()) * 4) != 0)
+                return false;
+        }
+        return true;
+    }
+
+    const host::TestHost machine;
+    host::TestXServer server{640, 480};
+    nspw::Desktop desktop;
+    nspw::Options options;
+    nspw::CaptureDeviceWin device{desktop, options};
+};
+
+TEST_F(RealFrames, FollowAWindowThatMoves) {
+    ASSERT_EQ(method(), "DXGI");
+    const xcb_window_t window = server.paint({0, 0, 101, 80}, 0x3366CC);
+    for (uint32_t i = 0; i < 20; ++i) {
+        const uint32_t place[] = {i * 37, i * 23};  // at the end partly outside
+        xcb_configure_window(server.connection(), window, XCB_CONFIG_WINDOW_X | XCB_CONFIG_WINDOW_Y,
+                             place);
+        server.settle();
+        capture();
+        ASSERT_TRUE(isExact()) << i;
+    }
+    for (int i = 0; i < 20; ++i)  // more at once than are copied one by one
+        server.paint({i * 30, i * 20, 10, 10}, 0xFFFFFF);
+    capture();
+    EXPECT_TRUE(isExact());
+}
+
+TEST_F(RealFrames, CostNothingWhileNothingChanges) {
+    capture();
+    const auto used = [] {
+        timespec time;
+        clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
+        return double(time.tv_sec) + double(time.tv_nsec) / 1e9;
+    };
+    const double before = used();
+    for (int i = 0; i < 5; ++i)
+        capture();
+    EXPECT_LT(used() - before, 0.01);
+}
+
+TEST_F(RealFrames, TellAboutThePointer) {
+    capture();
+    std::atomic<int> moves = 0;
+    signals::has_slots slots;
+    device.eventPointerMoved.connect(&slots, [&] { ++moves; });
+    capture();
+    EXPECT_EQ(moves, 0);
+    host::makePointerSink()->send({5, 5, host::PointerInput::Move, 0});
+    capture();
+    EXPECT_EQ(moves, 1);
+}
+
+TEST_F(RealFrames, ComeAgainAfterAChangeOfTheDisplays) {
+    server.shrink(200, 100);
+    capture();
+    EXPECT_EQ(method(), "DXGI");
+    capture();
+    EXPECT_EQ(device.currentCaptureMethod()->frameBuffer()->size(), (nspw::Size{200, 100}));
+    EXPECT_TRUE(isExact());
+
+    server.end();
+    capture();
+    EXPECT_NE(method(), "DXGI");
+    server.run();
+    select();
+    EXPECT_EQ(method(), "DXGI");
 }
 
 // Last: a broken promise counts for the whole process.

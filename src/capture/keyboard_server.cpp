@@ -116,6 +116,7 @@ private:
 
 void KeyboardServerWin32::attach(ev::ContextInterface* context) {
     m_slots.disconnect_all();
+    releaseAll();
     if (context)
         eventKey.connect(
             &m_slots,

@@ -19,7 +19,7 @@ class KeyboardServerWin32 {
 public:
     explicit KeyboardServerWin32(host::Keyboard& keyboard) : m_keyboard(keyboard) {}
 
-    // Events run on the context's thread. Null: nowhere any more.
+    // Events run on the context's thread. Null: nowhere any more. Lets go of all keys.
     void attach(ev::ContextInterface* context);
 
     // So that letters come out as they are sent.

@@ -3,6 +3,9 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <functional>
+
 #include "host/desktop/test_x_server.h"
 #include "host/desktop/testing.h"
 #include "host/testing.h"
@@ -180,6 +183,28 @@ TEST_F(RealKeyboard, TypesShortcuts) {
     server.releaseAll();
     EXPECT_FALSE(keyboard->isDown(17));
     EXPECT_EQ(type('c'), std::pair(uint32_t('c'), 0));
+}
+
+// What stays down repeats for ever.
+TEST_F(RealKeyboard, LeavesNothingDown) {
+    const auto held = [this] {
+        const host::x11::Owned<xcb_query_keymap_reply_t> map(xcb_query_keymap_reply(
+            screen.connection(), xcb_query_keymap(screen.connection()), nullptr));
+        return std::ranges::count_if(map->keys, std::identity());
+    };
+    for (const uint32_t modifier : {0xFFE1, 0xFFE3}) {
+        send(modifier, true);
+        EXPECT_EQ(next().first, modifier);
+        EXPECT_EQ(type(0xC9).first, 0xC9);
+        EXPECT_EQ(held(), 1) << modifier;
+        send(modifier, false);
+    }
+    // Its viewer goes.
+    send(0xFFE3, true);
+    send('c', true);
+    send(0x10020AC, true);
+    server.attach(nullptr);
+    EXPECT_EQ(held(), 0);
 }
 
 TEST_F(RealKeyboard, TurnsCapsLockOff) {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "capture/desktop.h"
 #include "platform/environment.h"
@@ -16,6 +17,8 @@ PointerServerWin32::PointerServerWin32(Options& options, std::string stuckKey,
 
 void PointerServerWin32::attach(ev::ContextInterface* context) {
     m_slots.disconnect_all();
+    if (m_held)
+        m_pointer.send({.flags = std::exchange(m_held, 0)});
     if (context)
         eventPointer.connect(
             &m_slots,
@@ -43,6 +46,9 @@ void PointerServerWin32::inject(int x, int y, uint32_t flags, uint32_t wheel) {
     else
         m_isStuck.set(!moveUntilThere(input, x, y));
 
+    constexpr uint32_t releases =
+        PointerInput::LeftUp | PointerInput::RightUp | PointerInput::MiddleUp;
+    m_held = (m_held | (flags << 1 & releases)) & ~flags;
     if (flags & PointerInput::LeftUp && m_keyboard)
         repeatShift();
 }

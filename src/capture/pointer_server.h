@@ -17,7 +17,7 @@ public:
     PointerServerWin32(Options& options, std::string stuckKey, host::PointerSink& pointer,
                        host::Keyboard* keyboard = nullptr);
 
-    // Events run on the context's thread. Null: nowhere any more.
+    // Events run on the context's thread. Null: nowhere any more. Lets go of the buttons.
     void attach(ev::ContextInterface* context);
 
     // The viewer need not tell whether the pointer must really move.
@@ -34,6 +34,7 @@ private:
     Option<bool> m_isStuck;
     host::PointerSink& m_pointer;
     host::Keyboard* const m_keyboard;
+    uint32_t m_held = 0;  // buttons: the flags that release them
     signals::has_slots m_slots;
 };
 

@@ -99,6 +99,14 @@ TEST(RealPointer, PressesTheButtonBelowIt) {
     EXPECT_EQ(click->root_x, 100);
     EXPECT_EQ(click->root_y, 200);
     context.settle();
+    const auto buttons = [&] {
+        return x.server()
+            .reply<xcb_query_pointer_reply_t>(xcb_query_pointer(x.connection(), click->root))
+            ->mask;
+    };
+    EXPECT_EQ(buttons(), XCB_BUTTON_MASK_1);
+    server.attach(nullptr);
+    EXPECT_EQ(buttons(), 0);
 }
 
 }  // namespace

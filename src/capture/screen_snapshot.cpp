@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "capture/gdi_capture.h"
 #include "capture/pixels/bitmap_file.h"
 
 namespace nspw {
@@ -17,7 +18,12 @@ ScreenSnapshot::ScreenSnapshot(Desktop& desktop, int width, int height, CaptureD
         return;
     const OptionsDisplayReflector displays(desktop, m_options);
     if (!m_device) {
-        m_ownDevice = std::make_unique<CaptureDeviceWin>(desktop, m_options);
+        // Only this method makes single pictures. Others cost time before they are of use.
+        const auto method = [](CaptureDeviceWin& owner) {
+            return std::make_shared<ScreenCaptureWinGDI>(owner);
+        };
+        m_ownDevice = std::make_unique<CaptureDeviceWin>(desktop, m_options, nullptr, nullptr,
+                                                         std::vector<CaptureMethodMaker>{method});
         m_device = m_ownDevice.get();
     }
     m_frameBuffer.Resize(size, formats::rgb565);

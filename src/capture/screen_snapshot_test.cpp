@@ -130,21 +130,26 @@ TEST_F(Snapshot, HasAnEvenWidthOrNothing) {
     EXPECT_EQ(nspw::ScreenSnapshot(desktop, 60, 0).grabBitmapFile(), "");
 }
 
-// The thread that asks can't go to the desktop with the user's input, but a new one can. Meanwhile
-// the device is locked, and the end of a notice has it choose its method again.
+// The thread that asks can't go to the desktop with the user's input, but a new one can. There the
+// end of a notice has the device choose its method again, and others may ask for that.
 TEST_F(Snapshot, GoesToTheInputDesktopOnAnotherThread) {
     host::MemoryScreen screen;
     screen.displays = {fullHd};
     screen.painted = {{fullHd.area, 0xFFFFFF}};
     nspw::Options options;
-    nspw::ScreenSnapshot snapshot(desktop, 60, 45, nullptr, &options);
     options.setBool(nspw::keys::desktopSecure, true);
+    nspw::CaptureDeviceWin device(desktop, options);
+    nspw::ScreenSnapshot snapshot(desktop, 60, 45, &device, &options);
+    std::string method;
+    signals::has_slots slots;
+    options.eventChanged.connect(&slots, [&] { method = device.currentCaptureMethod()->name(); });
     std::string thread;
     screen.onGrab = [&] { thread = AThread::currentName(); };
     machine.set({{"inputDesktop", "Winlogon"}, {"fail", {{"desktop.enter", {5}}}}});
     EXPECT_EQ(Thumbnail(snapshot.grabBitmapFile()).count({0, 0, 60, 45}, white), 60 * 45);
     EXPECT_EQ(thread, "nspw_snap");
     EXPECT_FALSE(options.getBool(nspw::keys::desktopSecure));
+    EXPECT_EQ(method, "Default");
 }
 
 }  // namespace

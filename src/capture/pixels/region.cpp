@@ -81,6 +81,8 @@ bool Region::isEmpty() const {
 }
 
 Rectangle Region::boundingBox() const {
+    if (isEmpty())
+        return {};  // Xlib's has a place
     XRectangle box;
     XClipBox(m_region.get(), &box);
     return {box.x, box.y, box.width, box.height};

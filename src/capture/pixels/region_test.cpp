@@ -25,6 +25,7 @@ TEST(Region, canBeEmpty) {
     region.unite(Rectangle(1, 2, 3, 4));
     region.clear();
     EXPECT_TRUE(region.isEmpty());
+    region.translate({5, 5});
     EXPECT_EQ(region.boundingBox(), Rectangle());
 }
 

@@ -11,8 +11,7 @@
 #include "host/desktop/screen.h"
 #include "host/error.h"
 
-// Frames straight from the graphics adapters, as the displays get them. No system that the agent
-// runs on here gives them away, so this is what tests script.
+// Frames of the displays as they change, so that nothing is copied while nothing happens.
 namespace host {
 
 // A picture in a graphics adapter's memory.
@@ -59,9 +58,10 @@ struct DisplayOutput {
 };
 
 struct DisplayFrame {
-    std::shared_ptr<Texture> texture;  // before the rotation
+    std::shared_ptr<Texture> texture;  // before the rotation; null: only the pointer has changed
     int64_t lastPointerUpdate = 0;
     bool hasPointerShape = false;
+    std::vector<Rect> changed = {};  // since the last one, from the display's corner; empty: all
 };
 
 // The frames of one output, from now on.
@@ -71,7 +71,7 @@ public:
 
     virtual int format() const = 0;
     virtual bool canConvert() const = 0;  // was asked to give frames as Bgra whatever the format
-    // TimedOut when nothing has changed. A frame may be used until the next call.
+    // TimedOut when nothing has changed. A frame may be used until there is another.
     virtual Result<DisplayFrame> next(std::chrono::milliseconds limit) = 0;
     virtual Result<const uint8_t*> map(const Texture& texture) { return texture.bytes.data(); }
 };
@@ -87,5 +87,8 @@ public:
     virtual Result<std::unique_ptr<DuplicatedOutput>> duplicate(const DisplayOutput& output,
                                                                 GraphicsDevice& device) = 0;
 };
+
+// That of the X server which DISPLAY names. It asks for nothing before it is used.
+std::shared_ptr<Duplication> makeDuplication();
 
 }  // namespace host

@@ -143,15 +143,7 @@ TEST_F(OnXServer, ThePointerFindsItsPlaceOnAScreenThatHasShrunk) {
     pointer->send(middle);
     EXPECT_EQ(*host::screen().pointer(), std::pair(321, 241));
 
-    xcb_connection_t* const x = server.connection();
-    const xcb_window_t root = server.server().root();
-    const auto resources = server.server().reply<xcb_randr_get_screen_resources_current_reply_t>(
-        xcb_randr_get_screen_resources_current(x, root));
-    const xcb_randr_crtc_t crtc = *xcb_randr_get_screen_resources_current_crtcs(resources.get());
-    xcb_randr_set_crtc_config(x, crtc, XCB_CURRENT_TIME, resources->config_timestamp, 0, 0,
-                              XCB_NONE, XCB_RANDR_ROTATION_ROTATE_0, 0, nullptr);
-    xcb_randr_set_screen_size(x, root, 200, 100, 50, 25);
-    server.settle();
+    server.shrink(200, 100);
     EXPECT_EQ(host::screen().displays().front().area, (Rect{0, 0, 200, 100}));
     pointer->send(middle);
     EXPECT_EQ(*host::screen().pointer(), std::pair(101, 51));

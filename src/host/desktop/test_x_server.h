@@ -1,6 +1,7 @@
 #pragma once
 
 #include <unistd.h>
+#include <xcb/randr.h>
 
 #include <cstdlib>
 #include <optional>
@@ -64,6 +65,18 @@ public:
         xcb_map_window(connection, window);
         settle();
         return window;
+    }
+
+    void shrink(uint16_t width, uint16_t height) {
+        const auto resources = m_server.reply<xcb_randr_get_screen_resources_current_reply_t>(
+            xcb_randr_get_screen_resources_current(connection(), m_server.root()));
+        // No smaller than what an output shows.
+        xcb_randr_set_crtc_config(connection(),
+                                  *xcb_randr_get_screen_resources_current_crtcs(resources.get()),
+                                  XCB_CURRENT_TIME, resources->config_timestamp, 0, 0, XCB_NONE,
+                                  XCB_RANDR_ROTATION_ROTATE_0, 0, nullptr);
+        xcb_randr_set_screen_size(connection(), m_server.root(), width, height, 50, 25);
+        settle();
     }
 
     std::optional<xcb_button_press_event_t> waitForClick() {

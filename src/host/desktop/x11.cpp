@@ -1,8 +1,10 @@
 #include "host/desktop/x11.h"
 
 #include <poll.h>
+#include <xcb/damage.h>
 #include <xcb/randr.h>
 #include <xcb/shape.h>
+#include <xcb/shm.h>
 #include <xcb/xcbext.h>
 #include <xcb/xfixes.h>
 #include <xcb/xtest.h>
@@ -56,7 +58,8 @@ Server::Connection Server::connect() {
     lock.unlock();
     if (xcb_connection_has_error(connection.get()) || !isComplete(*xcb_get_setup(connection.get())))
         return nullptr;
-    for (auto* extension : {&xcb_randr_id, &xcb_shape_id, &xcb_test_id, &xcb_xfixes_id})
+    for (auto* extension :
+         {&xcb_damage_id, &xcb_randr_id, &xcb_shape_id, &xcb_shm_id, &xcb_test_id, &xcb_xfixes_id})
         xcb_get_extension_data(connection.get(), extension);
     return connection;
 }
@@ -120,13 +123,28 @@ void* Server::waitForReply(unsigned request, ErrorCode* error) {
     if (!m_silent)
         m_silent = waitUntil(Wait{3s}, isThere) != Error::None;
 
-    // Nobody asked for events, but some come all the same.
-    while (const Owned<xcb_generic_event_t> event{xcb_poll_for_queued_event(connection)}) {
-    }
+    takeEvents();
     const Owned<xcb_generic_error_t> kept(failure);
     if (error)
         *error = reply ? Error::None : kept ? kept->error_code : ErrorCode(Error::BadHandle);
     return reply;
+}
+
+// Some come though nobody has asked for them.
+void Server::takeEvents() {
+    while (const Owned<xcb_generic_event_t> event{xcb_poll_for_queued_event(connection())}) {
+        if (m_onEvent)
+            m_onEvent(*event);
+    }
+}
+
+void Server::waitForEvents(std::chrono::milliseconds limit) {
+    pollfd server{xcb_get_file_descriptor(connection()), POLLIN, 0};
+    poll(&server, 1, int(limit.count()));
+    if (const Owned<xcb_generic_event_t> event{xcb_poll_for_event(connection())};
+        event && m_onEvent)
+        m_onEvent(*event);
+    takeEvents();
 }
 
 }  // namespace host::x11

@@ -2,7 +2,9 @@
 
 #include <xcb/xcb.h>
 
+#include <chrono>
 #include <cstdlib>
+#include <functional>
 #include <future>
 #include <map>
 #include <memory>
@@ -34,6 +36,11 @@ bool holds(const Reply& reply, size_t bytes) {
 // a time may use it. A server that doesn't answer counts as gone after some seconds.
 class Server {
 public:
+    // Hears of every event. Without it they are dropped.
+    using OnEvent = std::function<void(const xcb_generic_event_t& event)>;
+
+    explicit Server(OnEvent onEvent = {}) : m_onEvent(std::move(onEvent)) {}
+
     // False when there is no server. Calls before it, and after it has said so, are not allowed.
     bool open();
     // After that: there is one, but it hasn't answered yet.
@@ -55,12 +62,17 @@ public:
         return Owned<Reply>(static_cast<Reply*>(waitForReply(request.sequence, error)));
     }
 
+    // Returns when events have come, the server has gone, or time is up.
+    void waitForEvents(std::chrono::milliseconds limit);
+
 private:
     using Connection = std::unique_ptr<xcb_connection_t, Disconnect>;
 
     static Connection connect();  // null when it fails
     void* waitForReply(unsigned request, ErrorCode* error);
+    void takeEvents();
 
+    const OnEvent m_onEvent;
     Connection m_connection;
     std::future<Connection> m_opening;
     bool m_silent = false;

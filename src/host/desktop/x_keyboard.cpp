@@ -64,10 +64,16 @@ char16_t characterOf(xcb_keysym_t symbol) {
     return isLatin || isUnicode ? char16_t(symbol) : 0;
 }
 
-// What the keys mean at the moment.
+// A key that no keyboard has, for a symbol that no key has.
+struct LentKey {
+    uint8_t code;
+    xcb_keysym_t symbol;
+};
+
+// What the keys mean at the moment. The lent ones aren't among those that have characters.
 class KeyMap {
 public:
-    explicit KeyMap(x11::Server& server);
+    KeyMap(x11::Server& server, const std::vector<LentKey>& lent);
 
     // Of the key that has the symbol without Shift; 0: none.
     uint8_t codeOf(xcb_keysym_t symbol) const;
@@ -78,7 +84,7 @@ public:
 private:
     xcb_keysym_t symbol(size_t code, bool isShifted) const;
     size_t count() const { return m_perCode ? m_symbols.size() / m_perCode : 0; }
-    void nameCharacterKeys();
+    void nameCharacterKeys(const std::vector<LentKey>& lent);
 
     uint8_t m_first = 0;
     size_t m_perCode = 0;
@@ -87,7 +93,7 @@ private:
     std::array<uint8_t, 256> m_characterKeys = {};  // codes by virtual key
 };
 
-KeyMap::KeyMap(x11::Server& server) {
+KeyMap::KeyMap(x11::Server& server, const std::vector<LentKey>& lent) {
     const xcb_setup_t& setup = *xcb_get_setup(server.connection());
     m_first = setup.min_keycode;
     const auto map = server.reply<xcb_get_keyboard_mapping_reply_t>(xcb_get_keyboard_mapping(
@@ -100,13 +106,15 @@ KeyMap::KeyMap(x11::Server& server) {
     m_symbols.assign(symbols, symbols + xcb_get_keyboard_mapping_keysyms_length(map.get()));
     m_perCode = map->keysyms_per_keycode;
     m_group = state->mask >> 13 & 3;
-    nameCharacterKeys();
+    nameCharacterKeys(lent);
 }
 
 // Letters and digits have the virtual keys that programs know from elsewhere. The others get any.
-void KeyMap::nameCharacterKeys() {
+void KeyMap::nameCharacterKeys(const std::vector<LentKey>& lent) {
     size_t next = 166;
     for (size_t i = 0; i < count(); ++i) {
+        if (std::ranges::count(lent, m_first + i, &LentKey::code))
+            continue;
         const char16_t plain = characterOf(symbol(i, false));
         const bool isLetter = plain >= 'a' && plain <= 'z';
         const bool isNamed = isLetter || (plain >= '0' && plain <= '9') || plain == ' ';
@@ -166,6 +174,11 @@ public:
     uint8_t scanCodeOf(int key, uint16_t layout) override;
 
 private:
+    void press(const KeyInput& input);  // or release
+    void type(char16_t character);
+    void fake(uint8_t type, uint8_t code) {
+        xcb_test_fake_input(m_server.connection(), type, code, XCB_CURRENT_TIME, XCB_NONE, 0, 0, 0);
+    }
     uint8_t codeOf(const KeyInput& input);
     uint8_t codeOf(int key, bool extended);
     uint8_t lend(xcb_keysym_t symbol);
@@ -175,21 +188,16 @@ private:
     x11::Server m_server;
     char16_t m_highSurrogate = 0;
     // A key goes up where it went down, whatever the user has changed meanwhile.
-    std::map<std::pair<uint8_t, char16_t>, uint8_t> m_pressed;
+    std::map<uint8_t, uint8_t> m_pressed;
 
-    // Keys that no keyboard has, for symbols that no key has.
-    struct Lent {
-        uint8_t code;
-        xcb_keysym_t symbol;
-    };
-    std::vector<Lent> m_lent;
+    std::vector<LentKey> m_lent;
     size_t m_nextLent = 0;
 };
 
 XKeyboard::~XKeyboard() {
     if (m_lent.empty() || !m_server.open())
         return;
-    for (const Lent& lent : m_lent)
+    for (const LentKey& lent : m_lent)
         assign(lent.code, noSymbol);
     xcb_flush(m_server.connection());
 }
@@ -202,9 +210,9 @@ void XKeyboard::assign(uint8_t code, xcb_keysym_t symbol) {
 
 // One after the other, as programs may look up late what a key meant.
 uint8_t XKeyboard::lend(xcb_keysym_t symbol) {
-    const KeyMap map(m_server);
+    const KeyMap map(m_server, m_lent);
     // Whoever chooses another layout takes ours away.
-    const auto found = std::ranges::find(m_lent, symbol, &Lent::symbol);
+    const auto found = std::ranges::find(m_lent, symbol, &LentKey::symbol);
     if (found != m_lent.end() && map.codeOf(symbol) == found->code)
         return found->code;
     if (m_lent.empty()) {
@@ -216,14 +224,14 @@ uint8_t XKeyboard::lend(xcb_keysym_t symbol) {
     }
     if (m_lent.empty())
         return 0;
-    Lent& next = m_lent[m_nextLent++ % m_lent.size()];
+    LentKey& next = m_lent[m_nextLent++ % m_lent.size()];
     next.symbol = symbol;
     assign(next.code, symbol);
     return next.code;
 }
 
 uint8_t XKeyboard::codeOf(int key, bool extended) {
-    const KeyMap map(m_server);
+    const KeyMap map(m_server, m_lent);
     const xcb_keysym_t symbol = symbolOf(key, extended);
     if (!symbol)
         return map.codeOfCharacterKey(key);
@@ -234,38 +242,49 @@ uint8_t XKeyboard::codeOf(int key, bool extended) {
 }
 
 uint8_t XKeyboard::codeOf(const KeyInput& input) {
-    if (!input.character) {
-        const uint8_t code = codeOf(input.key, input.extended);
-        const xcb_keysym_t symbol = symbolOf(input.key, input.extended);
-        return code || !symbol ? code : lend(symbol);
-    }
+    const uint8_t code = codeOf(input.key, input.extended);
+    const xcb_keysym_t symbol = symbolOf(input.key, input.extended);
+    return code || !symbol ? code : lend(symbol);
+}
+
+// Down and up at once, so that it can't stay down.
+void XKeyboard::type(char16_t character) {
     // Of two halves the second types the character.
-    if ((input.character & 0xFC00) == 0xD800) {
-        m_highSurrogate = input.character;
-        return 0;
+    if ((character & 0xFC00) == 0xD800) {
+        m_highSurrogate = character;
+        return;
     }
-    const bool isSecondHalf = (input.character & 0xFC00) == 0xDC00;
-    const uint32_t character =
-        isSecondHalf ? 0x10000 + ((m_highSurrogate & 0x3FFU) << 10 | (input.character & 0x3FFU))
-                     : input.character;
-    return lend(character <= 0xFF ? character : unicodeSymbol | character);
+    const bool isSecondHalf = (character & 0xFC00) == 0xDC00;
+    const uint32_t whole = isSecondHalf
+                               ? 0x10000 + ((m_highSurrogate & 0x3FFU) << 10 | (character & 0x3FFU))
+                               : character;
+    if (const uint8_t code = lend(whole <= 0xFF ? whole : unicodeSymbol | whole)) {
+        fake(XCB_KEY_PRESS, code);
+        fake(XCB_KEY_RELEASE, code);
+    }
+}
+
+void XKeyboard::press(const KeyInput& input) {
+    const auto pressed = m_pressed.find(input.key);
+    const uint8_t code =
+        !input.down && pressed != m_pressed.end() ? pressed->second : codeOf(input);
+    if (!code)
+        return;
+    if (input.down)
+        m_pressed[input.key] = code;
+    else
+        m_pressed.erase(input.key);
+    fake(input.down ? XCB_KEY_PRESS : XCB_KEY_RELEASE, code);
 }
 
 void XKeyboard::send(const KeyInput& input) {
     const std::lock_guard lock(m_mutex);
     if (!m_server.open() || !m_server.extension(xcb_test_id))
         return;
-    const auto pressed = m_pressed.find({input.key, input.character});
-    const uint8_t code =
-        !input.down && pressed != m_pressed.end() ? pressed->second : codeOf(input);
-    if (!code)
-        return;
-    if (input.down)
-        m_pressed[{input.key, input.character}] = code;
-    else
-        m_pressed.erase({input.key, input.character});
-    xcb_test_fake_input(m_server.connection(), input.down ? XCB_KEY_PRESS : XCB_KEY_RELEASE, code,
-                        XCB_CURRENT_TIME, XCB_NONE, 0, 0, 0);
+    if (input.key)
+        press(input);
+    else if (input.down)
+        type(input.character);
     // An answer to anything means that the server has seen it.
     m_server.reply<xcb_get_input_focus_reply_t>(xcb_get_input_focus(m_server.connection()));
 }
@@ -300,7 +319,7 @@ int XKeyboard::keyOf(char16_t character, uint16_t) {
     const std::lock_guard lock(m_mutex);
     if (!character || !m_server.open())
         return -1;
-    const KeyMap map(m_server);
+    const KeyMap map(m_server, m_lent);
     for (const bool isShifted : {false, true}) {
         for (int key = 0; key < 256; ++key) {
             if (map.character(key, isShifted) == character)
@@ -314,7 +333,7 @@ char16_t XKeyboard::characterOf(int key, int modifiers, uint16_t) {
     const std::lock_guard lock(m_mutex);
     if (modifiers & (Control | Alt) || !m_server.open())
         return 0;
-    const KeyMap map(m_server);
+    const KeyMap map(m_server, m_lent);
     const bool isLetter = key >= 'A' && key <= 'Z';
     return map.character(key, bool(modifiers & Shift) != (isLetter && modifiers & CapsLock));
 }

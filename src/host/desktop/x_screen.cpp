@@ -198,24 +198,33 @@ ErrorCode XScreen::grab(const Rect& from, const Pixels& to, bool smooth) {
     if (!layout.hasWholeBytes() || !layout.hasColours())
         return Error::Failed;
 
-    // In bands, so that a small picture never costs the memory of a large one.
+    // In bands, so that a small picture never costs the memory of a large one. The server prepares
+    // the next one meanwhile.
     constexpr int bandBytes = 1 << 20;
     const int bandHeight = std::max(bandBytes / (from.width * 4), 1);
     const size_t stride = layout.stride(from.width);
     x11::RowConverter converted(layout, from.width);
     RowScaler scaler(from.width, from.height, to, smooth);
+    const auto heightAt = [&](int y) { return std::min(bandHeight, from.height - y); };
+    const auto ask = [&](int y) {
+        return xcb_get_image(m_server.connection(), XCB_IMAGE_FORMAT_Z_PIXMAP, m_server.root(),
+                             int16_t(from.x), int16_t(from.y + y), uint16_t(from.width),
+                             uint16_t(heightAt(y)), ~0U);
+    };
+    auto next = ask(0);
     for (int y = 0; y < from.height; y += bandHeight) {
-        const int height = std::min(bandHeight, from.height - y);
+        const auto asked = next;
+        if (y + bandHeight < from.height)
+            next = ask(y + bandHeight);
+        const int height = heightAt(y);
         ErrorCode error;
-        const auto band = m_server.reply<xcb_get_image_reply_t>(
-            xcb_get_image(m_server.connection(), XCB_IMAGE_FORMAT_Z_PIXMAP, m_server.root(),
-                          int16_t(from.x), int16_t(from.y + y), uint16_t(from.width),
-                          uint16_t(height), ~0U),
-            &error);
-        if (!band)
+        const auto band = m_server.reply<xcb_get_image_reply_t>(asked, &error);
+        if (band && size_t(xcb_get_image_data_length(band.get())) < stride * size_t(height))
+            error = Error::BadData;
+        if (error) {
+            xcb_discard_reply(m_server.connection(), next.sequence);
             return error;
-        if (size_t(xcb_get_image_data_length(band.get())) < stride * size_t(height))
-            return Error::BadData;
+        }
         for (int row = 0; row < height; ++row)
             scaler.add(converted(xcb_get_image_data(band.get()) + size_t(row) * stride));
     }
