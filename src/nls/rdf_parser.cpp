@@ -10,6 +10,8 @@ namespace {
 constexpr size_t magicSize = 4;
 
 constexpr uint8_t firstTag = 0x80;
+constexpr uint8_t translationsSection = 0x86;
+constexpr uint8_t formattersSection = 0x94;
 constexpr uint8_t firstUnknownTag = 0x9F;
 constexpr uint8_t firstSizePrefix = 0x91;  // of 1 byte; then of 2 and of 4
 constexpr uint8_t lastSizePrefix = 0x93;
@@ -62,6 +64,10 @@ bool CRDFParser::OpenFile(const CPath& path) {
         LOGF(NLS, ERROR, "error reading magic number -- %d", file.lastError());
         return false;
     }
+    return setContent(std::move(content));
+}
+
+bool CRDFParser::setContent(std::string content) {
     if (!content.starts_with("ORDF")) {
         LOGF(NLS, ERROR, "bad magic number -- %d",
              int32_t(bigEndian(std::string_view(content).substr(0, magicSize))));
@@ -70,6 +76,24 @@ bool CRDFParser::OpenFile(const CPath& path) {
     m_content = std::make_shared<const std::string>(std::move(content));
     restart();
     return true;
+}
+
+// The size before a section tells where it ends. Every pack has these two.
+bool CRDFParser::isWhole(std::string content) try {
+    CRDFParser parser;
+    if (!parser.setContent(std::move(content)))
+        return false;
+    bool hasTranslations = false, hasFormatters = false;
+    while (const auto byte = parser.take(1)) {
+        const auto tag = uint8_t(byte->front());
+        hasTranslations |= tag == translationsSection;
+        hasFormatters |= tag == formattersSection;
+        if (!parser.skip(tag))
+            return false;
+    }
+    return hasTranslations && hasFormatters;
+} catch (const std::runtime_error&) {
+    return false;
 }
 
 void CRDFParser::restart() {
@@ -109,17 +133,18 @@ bool CRDFParser::SkipTo(uint8_t wanted) {
         const auto tag = uint8_t(byte->front());
         if (tag == wanted)
             return true;
-        if (isSizePrefix(tag)) {
-            if (!takeSize(tag))
-                return false;
-            continue;
-        }
-        const bool isKnown = tag >= firstTag && tag < firstUnknownTag;
-        const size_t size = isKnown ? itemSize(tag) : m_pendingSize;
-        if (size == 0 || !take(size))
+        if (!skip(tag))
             return false;
     }
     return false;
+}
+
+bool CRDFParser::skip(uint8_t tag) {
+    if (isSizePrefix(tag))
+        return takeSize(tag);
+    const bool isKnown = tag >= firstTag && tag < firstUnknownTag;
+    const size_t size = isKnown ? itemSize(tag) : m_pendingSize;
+    return size != 0 && take(size);
 }
 
 // Too large a size uses up the rest.

@@ -16,6 +16,9 @@
 // Packs are downloaded: one that is cut short or lies about a length only ends the walk.
 class CRDFParser {
 public:
+    // Whether this is a pack of which nothing is missing, as when a download broke off.
+    static bool isWhole(std::string content);
+
     // The first item of each tag.
     class Items {
     public:
@@ -40,6 +43,8 @@ public:
     const std::shared_ptr<const std::string>& content() const { return m_content; }
 
 private:
+    bool setContent(std::string content);
+    bool skip(uint8_t tag);
     std::optional<std::string_view> take(size_t size);
     bool takeSize(uint8_t prefix);
     size_t itemSize(uint8_t tag) const;

@@ -102,6 +102,16 @@ TEST_F(RDFReader, doesNotTrustCountsAndLengths) {
                  std::runtime_error);
 }
 
+TEST_F(RDFReader, noticesWhenSomethingIsMissing) {
+    const string unknown = data(0xA0, "x");
+    const string whole = "ORDF" + unknown + translations(1, entry("End", {translated("Ende")})) +
+                         formatters(1, item(0x96) + text(0x97, "COMPANY") + text(0x98, "Acme"));
+    EXPECT_TRUE(CRDFParser::isWhole(whole));
+    EXPECT_TRUE(CRDFParser::isWhole(whole + unknown));
+    for (size_t size = 0; size < whole.size(); ++size)
+        EXPECT_FALSE(CRDFParser::isWhole(whole.substr(0, size))) << size;
+}
+
 TEST_F(RDFReader, refusesPacksWithoutFormatters) {
     CRDFReader& reader = read(translations(0, ""));
     EXPECT_THAT(reader.ReadMetadata(), IsEmpty());

@@ -1,11 +1,13 @@
 #include "agent/start/nls_context.h"
 
 #include <algorithm>
+#include <future>
 #include <stdexcept>
 
 #include "config/site_settings.h"
 #include "host/files.h"
 #include "log/log.h"
+#include "nls/rdf_parser.h"
 #include "nls/translator.h"
 #include "platform/folders.h"
 #include "runtime/clocks.h"
@@ -50,6 +52,11 @@ bool isLocaleCode(std::string_view code) {
     });
 }
 
+bool isWholePack(const std::string& path) {
+    const auto content = host::readFile(path);
+    return content && CRDFParser::isWhole(*content);
+}
+
 struct Pack {
     std::string localeCode, path;
 };
@@ -67,8 +74,11 @@ Pack downloadRDF(CHTTPRequest& request, CTCPSocket& socket, AConfigDB& settings)
     const std::string timestamp = response.readString();
     const std::string path = CEnvironment::GetAppDataDir().path() + code + ".rdf";
     const std::string key = timestampKey + code;
-    if (settings.getValue(key, {}, section) != timestamp || !CPath::existsPath(path)) {
+    if (settings.getValue(key, {}, section) != timestamp || !isWholePack(path)) {
         response.readBody(largestPack);
+        // Without a length in the answer only the pack itself shows that the connection broke.
+        if (!CRDFParser::isWhole(response.getBody()))
+            throw std::runtime_error("the language pack isn't complete");
         // Every user's process may read it.
         if (const auto error =
                 host::replaceFile(path, response.getBody(), host::AccessRule::localUsers()))
@@ -248,6 +258,14 @@ bool NLSContext::fetchAndLoadRDF(const std::string& localeCode, const std::strin
 
 bool NLSContext::loadGlobalRDF(const std::string& localeCode, const std::string& gskey,
                                bool interactive) {
-    return fetchAndLoadRDF(localeCode, gskey, interactive) ||
-           fetchAndLoadRDF(this->localeCode(true), {}, interactive);
+    std::packaged_task<bool()> load([=, this] {
+        return fetchAndLoadRDF(localeCode, gskey, interactive) ||
+               fetchAndLoadRDF(this->localeCode(true), {}, interactive);
+    });
+    std::future<bool> isLoaded = load.get_future();
+    m_loading.start("language", std::move(load));
+    if (m_loading.wait({5s, &AThread::current().stopFlag()}))
+        return isLoaded.get();
+    const std::string last = this->localeCode(false);
+    return !last.empty() && loadRDF(last);
 }

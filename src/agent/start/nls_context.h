@@ -7,6 +7,7 @@
 #include "config/config_db.h"
 #include "net/fennor_connection_factory.h"
 #include "platform/command_line_args.h"
+#include "runtime/thread.h"
 
 // The languages that the appliance offers, and the packs with which the agent's processes speak
 // them.
@@ -36,8 +37,9 @@ public:
     std::string fetchRDF(const std::string& localeCode, const std::string& gskey, bool interactive);
     std::string lastDownloadedRDFFilename(std::string_view localeCode);
 
-    // The same, for this process to speak it from now on; if need be it takes another language.
-    // False: none could be had.
+    // The same at the start of a process, which speaks it from then on; if need be it takes another
+    // language. After a few seconds it goes on with the last pack, and speaks the new one once that
+    // is there. False: there is none yet.
     bool loadGlobalRDF(const std::string& localeCode, const std::string& gskey, bool interactive);
 
 private:
@@ -54,4 +56,5 @@ private:
 
     AConfigDB& m_settings;
     CFennorConnectionFactory& m_factory;
+    CThread m_loading;  // last
 };

@@ -3,7 +3,9 @@
 #include <gmock/gmock.h>
 
 #include <csignal>
+#include <filesystem>
 #include <fstream>
+#include <future>
 #include <sstream>
 
 #include "config/ini_file_config_db.h"
@@ -158,6 +160,7 @@ TEST_F(Languages, stayWhenADownloadFails) {
     const std::string body = "0 Successful\nde-de\nT2\n" + packSaying("Servus");
     const peers::Appliance::Actions failures[] = {
         page(body, body.size() + 1),
+        {"raw " + toHex("HTTP/1.0 200 OK\r\n\r\n" + body.substr(0, body.size() - 1)), "close"},
         page("1 Failure"),
         page("0 Successful\n\nT2\n" + packSaying("Servus")),
         {"cut"},
@@ -183,6 +186,30 @@ TEST_F(Languages, areSpokenWithoutTheApplianceToo) {
     EXPECT_TRUE(m_nls.loadGlobalRDF("de-de", "", false));
 }
 
+// As an earlier version has stored it, with the timestamp of the whole pack.
+TEST_F(Languages, replaceAPackThatIsCutShort) {
+    offerPack("de-de", "T1", packSaying("Hallo"));
+    ASSERT_EQ(m_nls.fetchRDF("", "KEY", false), "de-de");
+    std::filesystem::resize_file(m_nls.lastDownloadedRDFFilename("de-de"), 50);
+    ASSERT_EQ(m_nls.fetchRDF("", "KEY", false), "de-de");
+    EXPECT_EQ(fileOf("de-de"), packSaying("Hallo"));
+}
+
+// The agent can't start to work before.
+TEST_F(Languages, areNotWaitedForLong) {
+    offerPack("de-de", "T1", packSaying("Hallo"));
+    ASSERT_TRUE(m_nls.loadGlobalRDF("", "KEY", false));
+    currentTranslator().resetIndex();
+    host::shiftClocks(1h, 1h);
+    m_appliance.on("/get_rdf", {"stall"});
+    auto loading =
+        std::async(std::launch::async, [this] { return m_nls.loadGlobalRDF("de-de", "", false); });
+    m_appliance.wait("/get_rdf");
+    host::shiftClocks(1h + 6s, 1h + 6s);
+    EXPECT_TRUE(loading.get());
+    EXPECT_EQ(TR("Hello"), "Hallo");
+}
+
 TEST_F(Languages, cantNameOtherFolders) {
     for (const char* code : {"../x", "a/b", "..", "de de", "d\xc3\xa9"}) {
         offerPack(code, "T1", packSaying("Hallo"));
@@ -195,7 +222,8 @@ TEST_F(Languages, cantNameOtherFolders) {
 
 TEST_F(Languages, giveWayToAnotherWhenAPackIsDamaged) {
     offerLocales({"en-us*"});
-    m_appliance.once("/get_rdf", page("0 Successful\nde-de\nT1\nORDF"));
+    m_appliance.once("/get_rdf", page("0 Successful\nde-de\nT1\n" +
+                                      nls::testing::pack({{"Hello", "Hi"}}, {{"nosuch", ""}})));
     m_appliance.once("/get_rdf", page("0 Successful\nen-us\nT1\n" + packSaying("Howdy")));
     ASSERT_TRUE(m_nls.loadGlobalRDF("de-de", "", false));
     EXPECT_EQ(TR("Hello"), "Howdy");

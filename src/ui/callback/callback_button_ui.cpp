@@ -43,12 +43,15 @@ bool connect(TransportClientIPC& transport, const std::string& endpoint) {
     }
 }
 
-// The name of the locale whose language pack could be had.
-std::string loadLanguagePack(harlen::CallbackButton& button) {
+// The name of the locale whose language pack could be had. Without one the wizard speaks English.
+std::string loadLanguagePack(harlen::CallbackButton& button) try {
     const auto [locale, path] =
         button.fetchRDF(CEnvironment::GetUILanguage(CEnvironment::UserLanguage));
     currentTranslator().LoadRDF(path, locale, true, false);
     return locale;
+} catch (const std::exception& error) {
+    LOG(HARLEN_CLIENT, ERROR) << "can't use the language pack -- " << error.what();
+    return "en-us";
 }
 
 void runWizard(const std::string& endpoint, const std::string& callbackButtonId,

@@ -142,11 +142,18 @@ TEST_F(CallbackButtonProcess, endsWithTheServiceEvenWhileItAsksTheUser) {
 
 TEST_F(CallbackButtonProcess, tellsTheUserWhatKeepsItFromStarting) {
     EXPECT_EQ(run(), 0);
+    EXPECT_THAT(boxes, ElementsAre(StartsWith("Unable to communicate with local service")));
+}
+
+TEST_F(CallbackButtonProcess, worksWithoutALanguagePack) {
     startService();
-    m_button.languagePack.clear();
-    EXPECT_EQ(run(), 1);
-    EXPECT_THAT(boxes, ElementsAre(StartsWith("Unable to communicate with local service"),
-                                   StartsWith("Unexpected failure")));
+    const std::string whole = nls::testing::pack({{"Loading...", "Moment..."}});
+    for (const std::string& pack : {std::string(), m_packs.write(whole.substr(0, 40))}) {
+        m_button.languagePack = pack;
+        EXPECT_EQ(run(), 0);
+        EXPECT_THAT(boxes, ElementsAre(StartsWith("There are no available start methods")));
+        boxes.clear();
+    }
 }
 
 TEST_F(CallbackButtonProcess, leavesTheFieldToAnother) {
