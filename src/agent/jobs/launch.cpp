@@ -53,6 +53,7 @@ public:
     const std::string& path() const { return m_path.path(); }
     CPath pidFile() const { return m_path / "pidfile.pid"; }
     CPath configuration() const { return m_path / "config.json"; }
+    CPath log() const { return m_path / "job_runner.log"; }
 
     static void create(const CDir& folder, const std::string& what, const char* rule) {
         if (const int error = folder.create(FilePerms(rule)))
@@ -112,7 +113,7 @@ void cleanupOldOutputFiles(const CDir& folder, int days) {
 }
 
 // Takes what the runner has logged over into the agent's log.
-void moveRunnerLog(const CPath& path) {
+void copyRunnerLog(const CPath& path) {
     CFile log;
     if (!log.open(path, "rb")) {
         LOG(NONE, ERROR) << "failed to open job_runner output file to dump to tavlo";
@@ -122,10 +123,9 @@ void moveRunnerLog(const CPath& path) {
     std::array<char, 4096> line;
     for (int count = 0; count < 1'000'000 && log.gets(line.data(), int(line.size())); ++count)
         LOG(NONE, DBG1) << line.data();
-    CFile::remove(path);
 }
 
-void waitForJobRunner(int runner, WorkDirectory& work, const CPath& log) {
+void waitForJobRunner(int runner, WorkDirectory& work) {
     const auto exitCode = shexec_bg_wait(runner, -1);
     if (!exitCode) {
         LOG(NONE, ERROR) << "failed while waiting on job_runner process";
@@ -133,7 +133,7 @@ void waitForJobRunner(int runner, WorkDirectory& work, const CPath& log) {
         return;
     }
     LOG(NONE, INFO) << "job_runner process exited with " << *exitCode;
-    moveRunnerLog(log);
+    copyRunnerLog(work.log());
 }
 
 }  // namespace
@@ -148,14 +148,12 @@ void launchJob(const std::string& text, const CDir& workBase, const CDir& output
     if (!output.exists())
         WorkDirectory::create(output, "output", "O:SYG:SYD:PAI(A;OICI;FA;;;SY)(A;OICI;FA;;;BA)");
     cleanupOldOutputFiles(output, 90);
-    const CPath log = CEnvironment::GetTempDir() / "job_runner.log";
-    CFile::remove(log);
 
     const json configuration = {
         {"http-proxy-url", httpProxyUrl},
         {"job", std::move(job)},
         {"pid-file", work->pidFile().path()},
-        {"runner-output-file", log.path()},
+        {"runner-output-file", work->log().path()},
         {"script-output-file", (CDir(output.getFullPath()) / (name + ".log")).path()},
         {"work-dir", work->path()},
     };
@@ -168,8 +166,7 @@ void launchJob(const std::string& text, const CDir& workBase, const CDir& output
     if (runner <= 0)
         return;
     CThread waiter;
-    waiter.start("jr",
-                 [runner, work = std::move(work), log] { waitForJobRunner(runner, *work, log); });
+    waiter.start("jr", [runner, work = std::move(work)] { waitForJobRunner(runner, *work); });
     waiter.abandon();
 }
 
