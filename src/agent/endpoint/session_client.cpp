@@ -26,6 +26,7 @@ constexpr int64_t secondsBetweenChecks = 300;
 constexpr size_t shortestStartInfo = 30;
 constexpr size_t longestHash = 256;
 constexpr int64_t largestProgram = 150 << 20;
+constexpr auto copyPrefix = "launch-"sv;
 
 std::unique_ptr<crypto::hash::Stream> startDigest() {
     return crypto::hash::engine().createStream(crypto::hash::Algorithm::SHA256);
@@ -55,6 +56,22 @@ std::string cacheFileName(std::string hash, const std::string& name) {
     return hash + "-" + name;
 }
 
+// Those that this one replaces, and their copies, but for one that still runs. Their names begin
+// with the digest.
+void removeOldPrograms(const std::string& present) {
+    constexpr size_t digestSize = 64;
+    for (const CDir& folder : {CEnvironment::GetCacheDir(), CEnvironment::GetTempDir()}) {
+        for (const CPath& file : CPath::listEntries(folder)) {
+            std::string name = file.getFileName();
+            if (name.starts_with(copyPrefix))
+                name.erase(0, copyPrefix.size());
+            if (name != present && name.find_first_not_of("0123456789abcdefABCDEF") == digestSize &&
+                name[digestSize] == '-' && CFile().open(file, "ab"))
+                CFile::remove(file);
+        }
+    }
+}
+
 // Returns the digest of what it has written.
 std::string saveBody(CHTTPResponse& response, CFile& file) {
     LOG(NONE, INFO) << "starting download of WQC";
@@ -77,7 +94,8 @@ std::string saveBody(CHTTPResponse& response, CFile& file) {
 
 // A session may still run from the copy of an earlier one, which is then replaced, not changed.
 std::string makeLaunchCopy(const CPath& program) {
-    const CPath copy = CEnvironment::GetTempDir() / ("launch-" + program.getFileName());
+    const CPath copy =
+        CEnvironment::GetTempDir() / (std::string(copyPrefix) + program.getFileName());
     if (!CFile::copy(program, copy) && !haveSameContent(program, copy))
         throw std::runtime_error("can't copy " + program.path() + " to " + copy.path());
     return copy.path();
@@ -125,7 +143,8 @@ std::string SessionClient::download_wqc() {
         throw std::runtime_error("stopped while waiting for another download");
 
     const std::string hash = findCachedHash();
-    if (!hash.empty() && clocks::monotonicSeconds() < m_lastCheck + secondsBetweenChecks) {
+    if (!hash.empty() && m_lastCheck &&
+        clocks::monotonicSeconds() < *m_lastCheck + secondsBetweenChecks) {
         LOG(HARLEN_CLIENT, INFO)
             << "returning cached path since we have already downloaded/checked in the last 300s";
         return m_settings.cachedWqcPath();
@@ -206,6 +225,7 @@ std::string SessionClient::store(CHTTPResponse& response) {
 
     m_settings.setCachedWqcHash(hash);
     m_settings.setCachedWqcPath(path.path());
+    removeOldPrograms(path.getFileName());
     return path.path();
 }
 

@@ -2,6 +2,7 @@
 
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <string>
 
 #include "agent/common/settings.h"
@@ -44,7 +45,7 @@ private:
     HarlenClientSettings& m_settings;
     CFennorConnectionFactory& m_factory;
     std::timed_mutex m_mutex;  // held for a whole download
-    clocks::Seconds m_lastCheck;
+    std::optional<clocks::Seconds> m_lastCheck;
 
     const std::unique_ptr<CallDelegator> m_delegator;
     Worker m_worker{"wqc"};  // last

@@ -44,8 +44,6 @@ class SessionClient : public testing::Test {
 protected:
     SessionClient() {
         signal(SIGPIPE, SIG_IGN);
-        // As on a machine that has been running for a while.
-        host::shiftClocks(0s, 301s);
         setupAppDataDir(m_machine.path() + "data");
         setSiteSetting("HOSTS", m_appliance.host());
         setSiteSetting("WWWHOST", "localhost");
@@ -104,7 +102,7 @@ TEST_F(SessionClient, isDownloadedOnceAndRunsFromACopy) {
     EXPECT_NE(spawn(), "") << "it was new a moment ago";
 
     m_appliance.on("/get_wqc", {"answer 304"});
-    host::shiftClocks(0s, 602s);
+    host::shiftClocks(0s, 301s);
     EXPECT_NE(spawn(), "");
     EXPECT_EQ(nextRequest()["hash"], hash);
 
@@ -158,6 +156,42 @@ TEST_F(SessionClient, isNotTakenForCompleteWhenTheLineBreaks) {
             EXPECT_TRUE(fs::is_empty(dataPath(".cache")));
         }
     }
+}
+
+// A machine that has just started has had no time to ask.
+TEST_F(SessionClient, isCheckedBeforeItsFirstUse) {
+    ASSERT_NE(spawn(), "");
+    nextRequest();
+    harlen::SessionClient next(m_agent.settings(), m_agent.connectionFactory(),
+                               m_agent.eventContext());
+    host::shiftClocks(0s, 10s - std::chrono::seconds(clocks::monotonicSeconds().value));
+    next.download_wqc();
+    EXPECT_EQ(nextRequest()["hash"], digestOf(program));
+}
+
+TEST_F(SessionClient, replacesOlderOnesThatDoNotRun) {
+    const std::string old = std::string(64, 'a') + "-client.run";
+    const fs::path cache = CEnvironment::GetCacheDir().path(),
+                   copies = CEnvironment::GetTempDir().path();
+    std::ofstream(cache / old);
+    std::ofstream(copies / "launch-other");
+    fs::copy_file("/bin/sleep", copies / ("launch-" + old));
+    const auto session = host::start({copies / ("launch-" + old), "60"});
+    ASSERT_TRUE(session);
+    const auto filesIn = [](const fs::path& folder) {
+        return std::distance(fs::directory_iterator(folder), {});
+    };
+    EXPECT_NE(spawn(), "");
+    EXPECT_EQ(filesIn(cache), 1);
+    EXPECT_EQ(filesIn(copies), 3) << "the new one, that which runs, and somebody else's";
+    host::kill(*session);
+    EXPECT_TRUE(host::waitFor(*session, {}));
+
+    m_appliance.on("/get_wqc", {offer("client.run", digestOf(program + "2"), program + "2")});
+    host::shiftClocks(0s, 301s);
+    EXPECT_NE(spawn(), "");
+    EXPECT_EQ(filesIn(cache), 1);
+    EXPECT_EQ(filesIn(copies), 2);
 }
 
 TEST_F(SessionClient, mayRunTwiceAtATime) {
