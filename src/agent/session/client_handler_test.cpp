@@ -154,7 +154,7 @@ TEST_F(ClientHandler, saysWhenItCanBeUpgraded) {
     EXPECT_EQ(status(), "1");
     m_appliance.tell({"send thinHarlenDeliverEndpointJob job={}", "send thinHarlenUnharl reason="});
     EXPECT_EQ(m_agent.next(), "launchEndpointJob {}");
-    EXPECT_EQ(m_agent.next(), "unharl") << "no more jobs once it is upgraded";
+    EXPECT_EQ(m_agent.next(), "unharl") << "no more jobs while it is upgraded";
     EXPECT_EQ(m_agent.next(), "disconnected");
 }
 

@@ -155,7 +155,7 @@ void HarlenClientProtocolThread::serve(const std::string& host) {
 }
 
 void HarlenClientProtocolThread::onEndpointJobRequested(const std::string& job) {
-    if (m_upgradeThread)
+    if (m_upgradeThread && m_upgradeThread->isRunning() && !m_upgradeThread->isStale())
         LOG(HARLEN_PROTOCOL, NOTICE) << "ignoring endpoint job launch request because an upgrade "
                                         "request has been previous received";
     else

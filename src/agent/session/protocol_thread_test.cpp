@@ -34,6 +34,21 @@ TEST_F(SessionThread, staysWithTheApplianceThatWorks) {
     attempt(false);
 }
 
+TEST_F(SessionThread, takesJobsAgainAfterAnUpgradeThatFailed) {
+    m_appliance.on("asksForBuild", {"answer 503"});
+    logIn();
+    m_appliance.tell(
+        {"send thinVersioningBeginUpgrade "
+         "'protocol=tolvane support desk harlen client upgrade'"});
+    m_appliance.wait("asksForBuild");
+    std::string note;
+    for (int i = 0; i < 600 && note.empty(); ++i) {
+        m_appliance.tell({"send thinHarlenDeliverEndpointJob job={}"});
+        note = m_agent.next({std::chrono::milliseconds(100)});
+    }
+    EXPECT_EQ(note, "launchEndpointJob {}");
+}
+
 TEST_F(SessionThread, endsAtAnyMoment) {
     for (int i = 0; i < 20; ++i) {
         harlen::HarlenClientProtocolThread session(m_agent);

@@ -1,5 +1,6 @@
 #include "agent/update/download.h"
 
+#include <algorithm>
 #include <cerrno>
 #include <stdexcept>
 #include <vector>
@@ -7,7 +8,9 @@
 #include "log/log.h"
 #include "platform/file.h"
 #include "platform/folders.h"
-#include "runtime/thread.h"
+#include "socket/socket_watch.h"
+
+using namespace std::chrono_literals;
 
 namespace {
 
@@ -35,12 +38,19 @@ CPath downloadInstaller(CTCPSocket& socket, int64_t size, int64_t largest) {
 
     std::vector<char> buffer(65536);
     int64_t total = 0;
-    int length, error;
-    while ((length = socket.read(CTCPSocket::WaitAll, buffer.data(), int(buffer.size()), error)) >
-           0) {
-        std::string_view block(buffer.data(), size_t(length));
+    const auto receive = [&](CTCPSocket::WaitTypes wait, size_t most) {
+        const SocketWatch watch({1min});
+        int error;
+        const int length = socket.read(wait, buffer.data(), int(most), error);
+        if (const host::ErrorCode over = SocketWatch::over())
+            throw std::runtime_error("the installer stopped coming -- " + host::errorText(over));
+        return std::string_view(buffer.data(), size_t(std::max(length, 0)));
+    };
+    constexpr std::string_view markedScript = "##!/";
+    for (std::string_view block = receive(CTCPSocket::WaitAll, markedScript.size()); !block.empty();
+         block = receive(CTCPSocket::WaitSome, buffer.size())) {
         // Scripts come with a mark before their first line.
-        if (total == 0 && block.size() > 4 && block.starts_with("##!/")) {
+        if (total == 0 && block == markedScript) {
             block.remove_prefix(1);
             --size;
         }
@@ -52,8 +62,6 @@ CPath downloadInstaller(CTCPSocket& socket, int64_t size, int64_t largest) {
         LOG(AUTO_UPDATER, DBG3) << "Received " << block.size() << " bytes [Total: " << total
                                 << "] (" << (size < 1 ? 0 : total * 100 / size) << "%)";
     }
-    if (AThread::current().isStopRequested())
-        throw std::runtime_error("the agent was stopped while it fetched the installer");
     if (file.lastError() || !file.close())
         throw std::runtime_error("error writing cache file: " + path.path() + " -- " +
                                  std::generic_category().message(file.lastError()));

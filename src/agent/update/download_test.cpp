@@ -2,10 +2,15 @@
 
 #include <gmock/gmock.h>
 
+#include <future>
+
+#include "host/clock.h"
 #include "host/testing.h"
 #include "log/config.h"
 #include "peers/server.h"
 #include "platform/folders.h"
+
+using namespace std::chrono_literals;
 
 namespace {
 
@@ -19,8 +24,26 @@ TEST(Download, takesTheMarkFromScripts) {
         ASSERT_TRUE(socket.connect("127.0.0.1", server.port()));
         EXPECT_EQ(host::contentOf(downloadInstaller(socket, size).path()), "#!/bin/sh\n");
     }
-    EXPECT_TRUE(log.contains("Received 10 bytes [Total: 10] (0%)"));
+    EXPECT_TRUE(log.contains("Received 7 bytes [Total: 10] (0%)"));
     EXPECT_TRUE(log.contains("(90%)"));
+}
+
+TEST(Download, endsWhenNothingComesAnyMore) {
+    const host::TestHost machine;
+    setupAppDataDir(machine.path() + "data");
+    std::promise<void> isOver;
+    const peers::Server server([&](CTCPSocket& client) {
+        peers::send(client, "##!/bin/sh\n");
+        const auto end = isOver.get_future();
+        for (auto shift = 61s; end.wait_for(100ms) != std::future_status::ready; shift += 61s)
+            host::shiftClocks(shift, shift);
+    });
+    CTCPSocket socket;
+    ASSERT_TRUE(socket.connect("127.0.0.1", server.port()));
+    EXPECT_THROW(downloadInstaller(socket, 0), std::runtime_error);
+    isOver.set_value();
+    host::shiftClocks(0s, 0s);
+    EXPECT_THAT(CPath::listEntries(CEnvironment::GetCacheDir()), testing::IsEmpty());
 }
 
 TEST(Download, doesNotFillTheDisk) {

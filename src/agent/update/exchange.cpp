@@ -272,6 +272,7 @@ CPath Exchange::fetch(int64_t size) {
 
 // Empty when the connection ends before the line does.
 std::string Exchange::readLine(int size) {
+    const SocketWatch watch({300s});
     std::string line(size_t(size), 0);
     int error = 0;
     const int length = m_socket.readLine(line.data(), size, error);

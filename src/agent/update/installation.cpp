@@ -191,8 +191,13 @@ void Installation::runProgram() {
         return verifyInstallerSignature(m_installer.path, SignedCode(program));
     };
     if (m_installer.behavior != ExecuteBehavior::Wait) {
-        if (const auto program = host::startDetached(command, options); !program)
+        const auto program = host::startDetached(command, options);
+        if (!program)
             failToStart(program.code());
+        // The upgrade is over when the installer is.
+        while (m_installer.behavior == ExecuteBehavior::GoOn && host::programOf(*program) &&
+               interruptibleSleep(1s)) {
+        }
         return;
     }
     const TempFileMaker output;
@@ -219,7 +224,7 @@ void Installation::runPackage() {
     if (const std::string product = m_settings.getValue("msi_product_code"); !product.empty())
         restoreInstalledPackage(product, m_settings.getValue("original_msi"), machineWide);
 
-    if (m_installer.behavior == ExecuteBehavior::Wait)
+    if (m_installer.behavior != ExecuteBehavior::EndAgent)
         installPackage(machineWide);
     else if (const host::ErrorCode error = host::installer::start(
                  msiexecCommand(m_installer, m_settings, machineWide, installationLog())))

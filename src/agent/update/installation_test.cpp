@@ -49,8 +49,10 @@ constexpr auto prepared = "aboutToUpgrade 25.2;r3;d3;|";
 constexpr auto ended = "aboutToUpgrade 25.2;r3;d3;|terminateForUpgrade|";
 
 TEST_F(Installation, endsTheAgentOrNot) {
-    std::string file = m_installers.make("setup.run");
+    const CPath end = m_machine.path() + "end";
+    std::string file = m_installers.make("setup.run", "sleep 0.2; touch " + end.path());
     EXPECT_EQ(execute(file, ExecuteBehavior::GoOn, {"", "a b"}), "accepted");
+    EXPECT_TRUE(end.exists()) << "the upgrade lasts as long";
     EXPECT_THAT(m_installers.told(), StartsWith("a b\n/U\n"));
     EXPECT_EQ(asked(), prepared);
     EXPECT_TRUE(CPath(file).exists());
@@ -189,8 +191,13 @@ TEST_F(Installation, runsFromAFolderThatNobodyElseCouldWriteTo) {
     std::filesystem::copy("/bin/sleep", copy.path());
     const auto busy = host::start({copy.path(), "60"});
     EXPECT_NE(makeRunCopy(file, "setup.run", m_settings).path(), copy.path());
+    EXPECT_TRUE(copy.exists());
     host::kill(*busy);
     EXPECT_TRUE(host::waitFor(*busy, {}));
+
+    // Earlier ones have failed.
+    makeRunCopy(file, "next.run", m_settings);
+    EXPECT_EQ(CPath::listEntries(folder).size(), 1u);
 }
 
 }  // namespace

@@ -41,6 +41,14 @@ CDir makeRunFolder(AConfigDB& settings) {
     return folder;
 }
 
+// The installers of upgrades that failed, but for one that still runs.
+void removeEarlierCopies(const CDir& folder) {
+    for (const CPath& file : CPath::listEntries(folder)) {
+        if (file.getFileName().starts_with(installationTag()) && CFile().open(file, "ab"))
+            CFile::remove(file);
+    }
+}
+
 // One that can be written to. An earlier installer may still run from the first.
 CPath findRunFile(const CDir& folder, const std::string& name) {
     CPath path;
@@ -55,7 +63,9 @@ CPath findRunFile(const CDir& folder, const std::string& name) {
 }  // namespace
 
 CPath makeRunCopy(const CPath& installer, const std::string& name, AConfigDB& settings) {
-    const CPath copy = findRunFile(makeRunFolder(settings), name);
+    const CDir folder = makeRunFolder(settings);
+    removeEarlierCopies(folder);
+    const CPath copy = findRunFile(folder, name);
     if (!CFile::copy(installer, copy)) {
         CFile::remove(copy);
         throw std::runtime_error("failed to copy cached installer to run location: " + copy.path());
