@@ -81,14 +81,7 @@ struct CallbackButtonDeployer::Profile {
     std::vector<host::ShortcutPlace> places;
 };
 
-CallbackButtonDeployer::CallbackButtonDeployer(HarlenClientLogicInterface& agent,
-                                               HarlenClientEvents& events, NLSContext& nls)
-    : m_agent(agent), m_nls(nls) {
-    events.eventConfigChanged.connect(
-        &m_slots, [this](const wire::HarlenClientConfig& config) { onConfigChanged(config); });
-}
-
-void CallbackButtonDeployer::onConfigChanged(const wire::HarlenClientConfig& config) {
+void CallbackButtonDeployer::follow(const wire::HarlenClientConfig& config) {
     TRACE(HARLEN_CLIENT, DBG1, "harlen::CallbackButtonDeployer::onConfigChanged");
     try {
         // Changes with the profile. 0: there is to be no button.
@@ -128,7 +121,7 @@ CallbackButtonDeployer::Profile CallbackButtonDeployer::fetchDeploymentData(cons
         CEnvironment::IsElevated() ? CEnvironment::SystemLanguage : CEnvironment::UserLanguage;
     const std::string locale = m_nls.systemLocaleCode(CEnvironment::GetUILanguage(whose));
     json answer = makeCBHTTPRequest(m_agent, CHTTPRequest::Get10, id, "callback_button_profile",
-                                    {{"locale_code", locale}}, &m_isEnding);
+                                    {{"locale_code", locale}});
     json& data = answer["profile_data"];
 
     Profile profile{readIcon(data, "shortcut"), readIcon(data, "profile"), ButtonTitles(data), {}};

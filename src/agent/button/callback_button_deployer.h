@@ -2,10 +2,9 @@
 
 #include <string>
 
-#include "agent/common/events.h"
 #include "agent/common/logic_interface.h"
 #include "agent/start/nls_context.h"
-#include "runtime/signals.h"
+#include "wire/harlen_client_config.h"
 
 namespace harlen {
 
@@ -13,13 +12,15 @@ namespace harlen {
 // to have one, changes them with the button's profile, and takes them away again. What there is
 // stands in the settings below "callback_button".
 //
-// It works on the session's thread, which waits for the appliance's web side meanwhile.
+// It belongs to one thread.
 class CallbackButtonDeployer {
 public:
-    // All of them have to outlive it. Make it before the session starts.
-    CallbackButtonDeployer(HarlenClientLogicInterface& agent, HarlenClientEvents& events,
-                           NLSContext& nls);
-    ~CallbackButtonDeployer() { m_isEnding = true; }
+    // Both have to outlive it.
+    CallbackButtonDeployer(HarlenClientLogicInterface& agent, NLSContext& nls)
+        : m_agent(agent), m_nls(nls) {}
+
+    // Waits for the appliance's web side when the button is new. Logs what goes wrong.
+    void follow(const wire::HarlenClientConfig& config);
 
     // Removes what these settings say there is. Logs what goes wrong.
     static void undeployRaw(AConfigDB& settings);
@@ -27,14 +28,11 @@ public:
 private:
     struct Profile;
 
-    void onConfigChanged(const wire::HarlenClientConfig& config);
     Profile fetchDeploymentData(const std::string& id);
     void deploy(const std::string& id, int clock, const Profile& profile);
 
     HarlenClientLogicInterface& m_agent;
     NLSContext& m_nls;
-    host::AbortFlag m_isEnding = false;
-    signals::has_slots m_slots;  // last
 };
 
 // For when the agent is removed: no callback button stays behind.

@@ -3,7 +3,6 @@
 #include <gmock/gmock.h>
 
 #include <filesystem>
-#include <future>
 
 #include "agent/button/testing.h"
 #include "host/clock.h"
@@ -29,7 +28,7 @@ protected:
         wire::HarlenClientConfig config;
         config.callbackButtonHarlenClientId.set(id);
         config.callbackButtonProfileClock.set(clock);
-        events.eventConfigChanged.emit(config);
+        m_deployer.follow(config);
     }
     // Offers the usual profile with another value, or without one.
     void changeProfile(const std::string& name, const json& value) {
@@ -66,6 +65,7 @@ protected:
         return std::ranges::find(sections, "callback_button") != sections.end();
     }
 
+    harlen::CallbackButtonDeployer m_deployer{agent, nls};
     const std::string m_menu = "system/usr/share/applications", m_desktop = "desktop";
 };
 
@@ -185,11 +185,17 @@ TEST_F(CallbackButtonDeployer, leavesNothingWhenTheAgentIsRemoved) {
     }
 }
 
-TEST_F(CallbackButtonDeployer, endsWhileTheApplianceIsSilent) {
+// Neither the session nor the end of the service waits.
+TEST_F(CallbackButtonDeployer, waitsAloneForASilentAppliance) {
     appliance.on(page("callback_button_profile"), {"stall"});
-    const auto configuring = std::async([this] { configure("4711", 5); });
-    appliance.wait(page("callback_button_profile"));
     const auto start = std::chrono::steady_clock::now();
+    for (const int clock : {5, 6}) {
+        wire::HarlenClientConfig config;
+        config.callbackButtonHarlenClientId.set("4711");
+        config.callbackButtonProfileClock.set(clock);
+        events.eventConfigChanged.emit(config);
+    }
+    appliance.wait(page("callback_button_profile"));
     service.reset();
     EXPECT_LT(std::chrono::steady_clock::now() - start, 10s);
 }

@@ -11,6 +11,7 @@
 #include "platform/environment.h"
 #include "platform/folders.h"
 
+using namespace std::chrono_literals;
 using nlohmann::json;
 
 namespace harlen {
@@ -27,8 +28,7 @@ void readInto(dato::mo::Attribute<T>& attribute, const json& answer, const char*
 CallbackButton::Behavior CallbackButtonDirect::behavior(const std::string& id,
                                                         const std::string& localeCode) {
     TRACE(HARLEN_CLIENT, DBG1, "harlen::CallbackButtonDirect::behavior");
-    if (!m_download.isRunning())
-        m_download.start("cb-wqc-dl", [this] { downloadSessionClient(); });
+    fetchSessionClient();
 
     const json answer =
         makeCBHTTPRequest(m_agent, CHTTPRequest::Get10, id, "callback_button_behavior",
@@ -50,12 +50,21 @@ CallbackButton::Behavior CallbackButtonDirect::behavior(const std::string& id,
     return behavior;
 }
 
-void CallbackButtonDirect::downloadSessionClient() {
-    try {
-        m_client.download_wqc();
-    } catch (const std::exception& error) {
-        LOG(HARLEN_CLIENT, ERROR) << "exception from download_wqc -- " << error.what();
+std::shared_future<std::string> CallbackButtonDirect::fetchSessionClient() {
+    const std::lock_guard lock(m_mutex);
+    if (!m_download.isRunning()) {
+        std::packaged_task<std::string()> download([this] {
+            try {
+                return m_client.download_wqc();
+            } catch (const std::exception& error) {
+                LOG(HARLEN_CLIENT, ERROR) << "exception from download_wqc -- " << error.what();
+                throw;
+            }
+        });
+        m_program = download.get_future().share();
+        m_download.start("cb-wqc-dl", std::move(download));
     }
+    return m_program;
 }
 
 CallbackButton::SubmitResult CallbackButtonDirect::submitDirect(const std::string& id,
@@ -82,10 +91,14 @@ CallbackButton::SubmitResult CallbackButtonDirect::submit(
     const std::string& id, const std::string& way, std::map<std::string, std::string> values) {
     TRACE(HARLEN_CLIENT, DBG1, "harlen::CallbackButtonDirect::submit");
     try {
-        const std::string program = m_client.download_wqc();
+        const auto program = fetchSessionClient();
+        if (host::waitUntil(host::Wait{-1ms, &AThread::current().stopFlag()}, [&](auto slice) {
+                return program.wait_for(slice) == std::future_status::ready;
+            }))
+            throw std::runtime_error("the session client hasn't come yet");
         json answer = makeCBHTTPRequest(m_agent, CHTTPRequest::Post10, id, "callback_button/" + way,
                                         std::move(values));
-        return handleSubmission(program, answer["startInfo"].get<std::string>(),
+        return handleSubmission(program.get(), answer["startInfo"].get<std::string>(),
                                 answer["elevationMode"].get<double>());
     } catch (const std::exception& error) {
         LOG(HARLEN_CLIENT, ERROR) << "exception while submitting callback button -- "

@@ -1,5 +1,8 @@
 #pragma once
 
+#include <future>
+#include <mutex>
+
 #include "agent/common/callback_button.h"
 #include "agent/common/logic_interface.h"
 #include "agent/endpoint/session_client.h"
@@ -10,7 +13,8 @@ namespace harlen {
 
 // The callback button in the service, which asks the appliance as the agent.
 //
-// It belongs to one thread. A submission never throws: its result tells the failure.
+// Any thread may call; one that is asked to stop waits no longer. A submission never throws: its
+// result tells the failure.
 class CallbackButtonDirect : public CallbackButton {
 public:
     // All of them have to outlive it.
@@ -33,11 +37,14 @@ private:
                         std::map<std::string, std::string> values);
     SubmitResult handleSubmission(const std::string& program, const std::string& startInfo,
                                   double elevationMode);
-    void downloadSessionClient();
+    // The path, once the download is over. That goes on when its callers have given up.
+    std::shared_future<std::string> fetchSessionClient();
 
     HarlenClientLogicInterface& m_agent;
     SessionClient& m_client;
     NLSContext& m_nls;
+    std::mutex m_mutex;
+    std::shared_future<std::string> m_program;
     CThread m_download;  // last
 };
 

@@ -216,6 +216,44 @@ TEST_F(CallbackButtonDirect, hasThePackOfALanguage) {
     EXPECT_TRUE(CPath::existsPath(pack));
 }
 
+// A session key can be used only once.
+TEST_F(CallbackButtonDirect, requestsNothingMoreWhenItsCallerHasGivenUp) {
+    appliance.once("/get_wqc", {});
+    const dato::rp::Call<CallbackButton::SubmitResult(std::string, std::string, std::string)>
+        submit(user->client, "cb-submitAccessKey", {1s});
+    try {
+        EXPECT_FALSE(submit("4711", "en-us", "123456").error->success);
+    } catch (const dato::rp::CallTimeout&) {  // when the answer comes too late
+    }
+    appliance.wait("/get_wqc");
+
+    const std::string program = "#!/bin/sh\n";
+    const std::string digest =
+        crypto::hash::engine().digest(sha256, program.data(), program.size()).toHex();
+    appliance.tell({answer(200, "0 Successful\nclient.run\n" + digest + "\n" + program)});
+    EXPECT_TRUE(m_button.submitDirect("4711", "en-us").error->success);
+    const auto submitted = appliance.wait(
+        {page("callback_button/submit_direct"), page("callback_button/submit_access_key")});
+    EXPECT_EQ(submitted["event"], page("callback_button/submit_direct"));
+}
+
+TEST_F(CallbackButtonDirect, endsARequestWhoseCallerHasGone) {
+    const auto who =
+        server.createBind("who", [] { return dato::rp::Server::currentInvokation().address; });
+    const std::string address = dato::rp::Call<std::string()>(user->client, "who")();
+    const std::string event = page("callback_button_behavior");
+    appliance.on(event, {});
+    auto call = std::async(std::launch::async,
+                           [this] { EXPECT_ANY_THROW(m_button.behavior("4711", "en-us")); });
+    const json connection = appliance.wait(event)["connection"];
+    const auto begin = std::chrono::steady_clock::now();
+    transport.closeClient(address);
+    while (appliance.wait("closed")["connection"] != connection) {
+    }
+    EXPECT_LT(std::chrono::steady_clock::now() - begin, 10s);
+    call.get();
+}
+
 // Neither other users nor the end of the service wait for a web host that says nothing.
 TEST_F(CallbackButtonDirect, waitsAlone) {
     appliance.on(page("callback_button_behavior"), {"stall"});
@@ -223,9 +261,9 @@ TEST_F(CallbackButtonDirect, waitsAlone) {
     auto call = std::async(std::launch::async,
                            [this] { EXPECT_ANY_THROW(m_button.behavior("4711", "en-us")); });
     appliance.wait(page("callback_button_behavior"));
-    const auto greet = server.createBind("greet", [] { return "Hi"s; });
     dato::rp::TestClient other;
-    EXPECT_EQ(dato::rp::Call<std::string()>(other.client, "greet")(), "Hi");
+    harlen::CallbackButtonProxied otherButton(other.client);
+    EXPECT_TRUE(otherButton.submitDirect("4711", "en-us").error->success);
     service.reset();
     EXPECT_LT(std::chrono::steady_clock::now() - begin, 10s);
     call.get();

@@ -75,7 +75,7 @@ std::string textOr(const std::string& fallback, const json& object, const char* 
 
 json makeCBHTTPRequest(HarlenClientLogicInterface& agent, CHTTPRequest::RequestType method,
                        const std::string& id, const std::string& page,
-                       std::map<std::string, std::string> values, const host::AbortFlag* abort) {
+                       std::map<std::string, std::string> values) {
     TRACE(HARLEN_CLIENT, DBG1, "harlen::makeCBHTTPRequest");
     values["platform"] = CEnvironment::GetPlatformName();
     CHTTPRequest request(getSiteSetting("WWWHOST"), method, addressOf(id) + page);
@@ -91,7 +91,7 @@ json makeCBHTTPRequest(HarlenClientLogicInterface& agent, CHTTPRequest::RequestT
     const auto socket = agent.processInterface().connectionFactory().connectHTTP(true, 120);
     if (!socket)
         throw std::runtime_error("could not connect to the appliance");
-    CHTTPResponse response = request.beginResponse(*socket, {1min, abort});
+    CHTTPResponse response = request.beginResponse(*socket, {1min});
     response.readBody(largestAnswer);
     logResponse(response);
     if (!isSuccess(response.getStatusCode()))

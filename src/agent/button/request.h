@@ -13,13 +13,13 @@ namespace harlen {
 // the agent's key. The values, and the platform with them, go into the query of a GET or as an
 // object into the body of a POST. The page stands below the address of the id.
 //
-// Blocks for minutes when the line is bad; the flag ends the exchange sooner. Throws a
+// Blocks for minutes when the line is bad; a thread that is asked to stop waits no longer. Throws a
 // DetailedErrorException with what the appliance has against the request, and another
 // std::exception when there is no answer or it isn't JSON.
 nlohmann::json makeCBHTTPRequest(HarlenClientLogicInterface& agent,
                                  CHTTPRequest::RequestType method, const std::string& id,
-                                 const std::string& page, std::map<std::string, std::string> values,
-                                 const host::AbortFlag* abort = nullptr);
+                                 const std::string& page,
+                                 std::map<std::string, std::string> values);
 
 // What the appliance calls a callback button, in an answer about it.
 struct ButtonTitles {

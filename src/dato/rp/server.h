@@ -70,6 +70,8 @@ public:
     Server(const Server&) = delete;
     Server& operator=(const Server&) = delete;
 
+    TransportServerIPC& transport() const { return m_transport; }
+
     // Throws DuplicateBind when the name is taken.
     //
     // With a delegator the handler runs on its thread. Each user may have ten such calls under way;
