@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <grp.h>
 #include <poll.h>
+#include <sys/prctl.h>
 #include <sys/syscall.h>
 #include <sys/wait.h>
 
@@ -330,6 +331,13 @@ ErrorCode kill(pid_t process) {
     if (process <= 0)  // would mean whole groups of processes
         return Error::BadParameter;
     return ::kill(process, SIGKILL) == 0 ? 0 : fromErrno(errno);
+}
+
+void endWithParent() {
+    prctl(PR_SET_PDEATHSIG, SIGKILL);
+    // start() leaves a program in our session; who adopts orphans is of another.
+    if (getsid(getppid()) != getsid(0))
+        kill(getpid());
 }
 
 std::vector<pid_t> processes() {

@@ -54,6 +54,11 @@ Result<Output> run(const std::vector<std::string>& arguments, const StartOptions
 
 ErrorCode kill(pid_t process);
 
+// For a program that works for the one that started it by start(), and is of no use without it:
+// kills this process when that one ends, even by a kill, or has already ended. The end of the
+// thread that called start() counts, so that thread has to wait for this process.
+void endWithParent();
+
 std::vector<pid_t> processes();
 
 // The path of the program that a process runs, also when an upgrade has replaced it meanwhile.

@@ -4,6 +4,7 @@
 #include <fcntl.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <poll.h>
 #include <sys/stat.h>
 
 #include <algorithm>
@@ -13,6 +14,7 @@
 #include <thread>
 
 #include "host/session.h"
+#include "host/test_process.h"
 #include "host/testing.h"
 
 namespace fs = std::filesystem;
@@ -178,6 +180,25 @@ TEST_F(Process, detachedIsNobodysChild) {
     EXPECT_NE(getsid(*process), getsid(0));
     EXPECT_EQ(fs::read_symlink("/proc/" + std::to_string(*process) + "/fd/1"), "/dev/null");
     EXPECT_EQ(host::kill(*process), 0u);
+}
+
+TEST_F(Process, helperEndsWithAParentThatIsKilled) {
+    int pipeOfBoth[2];
+    ASSERT_EQ(pipe(pipeOfBoth), 0);
+    host::TestProcess parent([](const auto& parentIsReady) {
+        const host::TestProcess helper([](const auto& helperIsReady) {
+            host::endWithParent();
+            helperIsReady();
+            pause();
+        });
+        parentIsReady();
+        pause();
+    });
+    close(pipeOfBoth[1]);
+    parent.kill();
+    pollfd end{pipeOfBoth[0], POLLIN, 0};
+    EXPECT_EQ(poll(&end, 1, 60'000), 1);
+    close(pipeOfBoth[0]);
 }
 
 TEST_F(Process, checkedFileIsTheOneThatRuns) {

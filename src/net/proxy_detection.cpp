@@ -147,6 +147,7 @@ void CConnectionFactory::main_hook(const CCmdLineArgs& args, ProxyGUI* gui) {
     const int option = CCmdLineArgs::current().find(detectOption);
     if (option < 0)
         return;
+    host::endWithParent();
     constexpr size_t valueCount = 6;
     if (args.size() <= option + valueCount)
         std::exit(1);
