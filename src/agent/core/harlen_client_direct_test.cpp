@@ -228,8 +228,11 @@ TEST_F(Agent, asksTheConsoleForStatistics) {
         EXPECT_EQ(next()["consoleUser"], name == "bob" ? name : "") << "which is too long";
     }
 
-    // Nobody there
+    // Nobody there, however often somebody asks again
     m_agent->eventConsoleStatsRequested.disconnect(&m_slots);
+    ev::Timer repetition(m_process.eventContext(), 10);
+    repetition.eventFired.connect(&m_slots, [this] { m_agent->requestSendStats(); });
+    repetition.start();
     m_appliance.tell({request, "send thinControlPing time=1"});
     m_appliance.wait("thinControlPong");
     m_process.eventContext().settle();
@@ -237,24 +240,31 @@ TEST_F(Agent, asksTheConsoleForStatistics) {
     EXPECT_EQ(next(), nlohmann::json({{"consoleUser", ""}}));
 }
 
-// The CPU load takes a second to measure.
-TEST_F(Agent, isNotKeptBusyByWhoAsksForStatisticsAgainAndAgain) {
+TEST_F(Agent, asksWhoComesToTheConsoleOnceASecond) {
     m_appliance.on("thinHarlenAuthenticate",
                    {"send thinHarlenAuthenticateSuccess key= updateToken=TOKEN",
-                    R"(send thinHarlenConfigUpdate 'configuration=sattr=cpu\;up\;;ct=1')",
+                    "send thinHarlenConfigUpdate 'configuration=sattr=cu;ct=1'",
                     "send thinHarlenRequestStatsUpdate"});
-    start([this] {
-        m_agent->eventConsoleStatsRequested.connect(&m_slots,
-                                                    [this] { m_agent->submitConsoleStats({}); });
+    int asked = 0;
+    start([&] {
+        m_agent->eventConsoleStatsRequested.connect(&m_slots, [&] {
+            if (++asked == 1)
+                return m_process.note("nobody there");
+            wire::HarlenClient console;
+            console.consoleUser.set("alice");
+            m_agent->submitConsoleStats(console);
+        });
     });
-    m_appliance.wait("thinHarlenStatsUpdate");
-    const auto begin = std::chrono::steady_clock::now();
-    onQueue([this] {
-        for (int i = 0; i < 100; ++i)
+    waitFor("nobody there");
+    host::shiftClocks(1s, 1s);
+    onQueue([&] {
+        for (int i = 0; i < 5; ++i)
             m_agent->requestSendStats();
+        EXPECT_EQ(asked, 2);
     });
-    EXPECT_LT(std::chrono::steady_clock::now() - begin, 50s);
-    m_appliance.wait("thinHarlenStatsUpdate");
+    EXPECT_EQ(m_appliance.wait("thinHarlenStatsUpdate")["statistics"]["consoleUser"], "alice");
+    m_process.eventContext().settle();
+    EXPECT_EQ(asked, 3) << "since another may have come after her";
 }
 
 }  // namespace

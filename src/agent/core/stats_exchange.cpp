@@ -11,7 +11,8 @@
 namespace harlen {
 namespace {
 
-constexpr int leastMeasurement = 1000;  // milliseconds
+// Milliseconds
+constexpr int aSecond = 1000;
 constexpr int consoleTimeout = 10'000;
 // The session of a passive agent ends after ten seconds of silence, with nothing reported.
 constexpr int passiveConsoleTimeout = 5'000;
@@ -48,20 +49,33 @@ void StatsExchange::request(const StatsSelection& wanted) {
     m_requested = wanted;
     m_requestTime = clocks::monotonicMilliseconds();
     getCpuLoad(m_sampler);
-    m_isConsoleAwaited = true;
+    m_isAnswerDue = true;
     m_console = {};
     const bool isPassive =
         m_logic.settings().connectionType() == HarlenClientConnectionType::Passive;
     m_answerTimer->restart(isPassive ? passiveConsoleTimeout : consoleTimeout);
-    StatsSelection fromConsole = wanted;
+    askConsole();
+}
+
+void StatsExchange::askConsole() {
+    m_lastAsked = clocks::monotonicMilliseconds();
+    m_isRepeatWanted = false;
+    m_isConsoleAwaited = true;
+    StatsSelection fromConsole = m_requested;
     fromConsole.intersect(consoleOnly());
     eventConsoleStatsRequested.emit(fromConsole);
 }
 
 void StatsExchange::repeatRequest() {
     TRACE(HARLEN_CLIENT, DBG1, "HarlenClientDirect::requestSendStats");
-    if (m_requested.any())
+    if (!m_requested.any())
+        return;
+    if (!m_isAnswerDue)
         request(StatsSelection(m_requested));
+    else if (m_isConsoleAwaited && clocks::monotonicMilliseconds() - m_lastAsked >= aSecond)
+        askConsole();
+    else
+        m_isRepeatWanted = true;
 }
 
 void StatsExchange::submit(const wire::HarlenClient& consoleStats) {
@@ -74,10 +88,11 @@ void StatsExchange::submit(const wire::HarlenClient& consoleStats) {
             m_console.attribute(ordinal).copyFrom(attribute, false);
     }
     const int64_t passed = clocks::monotonicMilliseconds() - m_requestTime;
-    m_answerTimer->restart(int(std::max<int64_t>(leastMeasurement - passed, 0)));
+    m_answerTimer->restart(int(std::max<int64_t>(aSecond - passed, 0)));
 }
 
 void StatsExchange::answer() {
+    m_isAnswerDue = false;
     m_isConsoleAwaited = false;
     if (!m_logic.isConnected()) {
         LOG(HARLEN_CLIENT, WARNING) << "Not sending stats (2) since we are not connected.";
@@ -98,6 +113,8 @@ void StatsExchange::answer() {
         news.intersect(differences(record, m_record));
     m_record = record;
     m_logic.session().uploadStats(m_record, news);
+    if (m_isRepeatWanted)
+        repeatRequest();
 }
 
 void StatsExchange::sendAll() {

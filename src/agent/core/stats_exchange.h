@@ -24,6 +24,8 @@ public:
     explicit StatsExchange(HarlenClientLogic& logic);
 
     void request(const StatsSelection& wanted);
+    // For a user who has just come to the console. Whoever calls it again and again neither puts
+    // off an answer that is due, nor has the console asked each time.
     void repeatRequest();
     // What nobody waits for any more is dropped, and so is what the appliance wouldn't take.
     void submit(const wire::HarlenClient& consoleStats);
@@ -36,6 +38,7 @@ public:
     signals::signal<StatsSelection> eventConsoleStatsRequested;
 
 private:
+    void askConsole();
     void answer();
     // Returns what it has written, which may be more than is wanted.
     StatsSelection collect(wire::HarlenClient& record, const StatsSelection& wanted);
@@ -46,7 +49,10 @@ private:
     bool m_isFirst = true;
 
     int64_t m_requestTime = 0;  // monotonic milliseconds
+    int64_t m_lastAsked = 0;    // likewise
     PerformanceSampler m_sampler;
+    bool m_isAnswerDue = false;
+    bool m_isRepeatWanted = false;  // after the answer
     bool m_isConsoleAwaited = false;
     wire::HarlenClient m_console;  // what it has submitted
     std::unique_ptr<ev::Timer> m_answerTimer;
