@@ -58,10 +58,14 @@ void HarlenClientDirect::ready() {
     if (m_housekeepingTimer)
         return;
     refresh(m_settings);
+    label();
     describe();
     m_enableAction.state().eventValueChanged.connect(&m_slots, [this] { describe(); });
     m_state.eventValueChanged.connect(&m_slots, [this] { describe(); });
-    m_connectionType.eventValueChanged.connect(&m_slots, [this] { describe(); });
+    m_connectionType.eventValueChanged.connect(&m_slots, [this] {
+        label();
+        describe();
+    });
 
     if (isRunningAsService())
         m_jobs.cleanupAfterReboot();
@@ -90,6 +94,27 @@ void HarlenClientDirect::refresh(const harlen::HarlenClientSettings& now) {
     m_notificationEnabled.set(now.vorlaNotificationEnabled());
     m_authorizationEnabled.set(now.vorlaAuthorizationEnabled());
     m_scheduleEnabled.set(now.vorlaScheduleEnabled());
+}
+
+void HarlenClientDirect::label() {
+    m_enableAction.setAppearanceForAllStates(
+        ActionAttributes()
+            .text(TR("Enabled"))
+            .toolTip(TR("Enable or temporarily disable this #HARLEN_CLIENT")));
+    const bool isPassive = m_connectionType.getValue() == HarlenClientConnectionType::Passive;
+    m_connectNowAction.setAppearanceForAllStates(
+        ActionAttributes()
+            .text(isPassive ? TR("Check In") : TR("Reconnect Now"))
+            .toolTip(TR("Cause this #HARLEN_CLIENT to connect to the server now")));
+    m_detectProxyAction.setAppearanceForAllStates(ActionAttributes()
+                                                      .text(TR("Detect Proxy Settings"))
+                                                      .toolTip(TR("Redetect proxy configuration")));
+    m_uninstallAction.setConfirmation(
+        MomentaryActionState::Idle,
+        TR("Are you sure you would like to remove the #PRODUCT #HARLEN_CLIENT from this machine?"),
+        ActionAttributes::PlainText);
+    m_uninstallAction.setAppearanceForAllStates(
+        ActionAttributes().text(TR("Uninstall")).toolTip(TR("Uninstall this #HARLEN_CLIENT")));
 }
 
 void HarlenClientDirect::describe() {
@@ -125,10 +150,6 @@ void HarlenClientDirect::spawnSession(const wire::SpawnHarlenClientSupportSessio
 // Enable
 
 HarlenClientDirect::EnableAction::EnableAction(HarlenClientDirect& agent) : m_agent(agent) {
-    setAppearanceForAllStates(
-        ActionAttributes()
-            .text(TR("Enabled"))
-            .toolTip(TR("Enable or temporarily disable this #HARLEN_CLIENT")));
     setAvailability(Availability::Hidden, {});
     offerIn(*this, agent.m_state, {HarlenClientState::Connected, HarlenClientState::Disconnected},
             Availability::Busy);
@@ -153,18 +174,7 @@ void HarlenClientDirect::EnableAction::stop() {
 // Connect now
 
 HarlenClientDirect::ConnectNowAction::ConnectNowAction(HarlenClientDirect& agent) : m_agent(agent) {
-    setAppearanceForAllStates(
-        ActionAttributes().toolTip(TR("Cause this #HARLEN_CLIENT to connect to the server now")));
-    labelFor(agent.m_connectionType.getValue());
-    agent.m_connectionType.eventValueChanged.connect(
-        &m_slots, [this](HarlenClientConnectionType type) { labelFor(type); });
     offerIn(*this, agent.m_state, {HarlenClientState::Disconnected}, Availability::Hidden);
-}
-
-void HarlenClientDirect::ConnectNowAction::labelFor(HarlenClientConnectionType type) {
-    const bool isPassive = type == HarlenClientConnectionType::Passive;
-    setAppearanceForAllStates(
-        ActionAttributes().text(isPassive ? TR("Check In") : TR("Reconnect Now")));
 }
 
 void HarlenClientDirect::ConnectNowAction::start(bool reportResult) {
@@ -196,9 +206,6 @@ void HarlenClientDirect::ConnectNowAction::report(CheckInResult result) {
 
 HarlenClientDirect::DetectProxyAction::DetectProxyAction(HarlenClientDirect& agent)
     : m_detection(agent.m_factory) {
-    setAppearanceForAllStates(ActionAttributes()
-                                  .text(TR("Detect Proxy Settings"))
-                                  .toolTip(TR("Redetect proxy configuration")));
     offerIn(*this, agent.m_state, {HarlenClientState::Disconnected}, Availability::Hidden);
     m_detection.eventFinished.connect(
         &m_slots, [this] { setBusy(false); }, agent.m_context.getCallDelegator());
@@ -215,12 +222,6 @@ void HarlenClientDirect::DetectProxyAction::start() {
 // Uninstall
 
 HarlenClientDirect::UninstallAction::UninstallAction(HarlenClientDirect& agent) : m_agent(agent) {
-    setAppearanceForAllStates(
-        ActionAttributes().text(TR("Uninstall")).toolTip(TR("Uninstall this #HARLEN_CLIENT")));
-    setConfirmation(MomentaryActionState::Idle,
-                    TR("Are you sure you would like to remove the #PRODUCT #HARLEN_CLIENT from "
-                       "this machine?"),
-                    ActionAttributes::PlainText);
     // Users aren't offered it. The program itself starts it when it is removed from the machine.
     setAvailability(Availability::Hidden, {});
 }

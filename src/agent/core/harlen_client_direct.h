@@ -14,7 +14,7 @@
 //
 //     HarlenClientDirect agent(context, factory, settings);
 //     agent.eventRespawn.connect(...);
-//     agent.ready();     // from here on it connects
+//     agent.ready();     // from here on it connects, and speaks the language loaded by now
 //
 // It belongs to the thread of the context's queue.
 class HarlenClientDirect : public HarlenClient, private harlen::HarlenClientProcessInterface {
@@ -78,11 +78,8 @@ private:
         void report(CheckInResult result);
 
     private:
-        void labelFor(HarlenClientConnectionType type);
-
         HarlenClientDirect& m_agent;
         bool m_isReportWanted = false;
-        signals::has_slots m_slots;  // last
     };
 
     class DetectProxyAction final : public HarlenClient::DetectProxyAction {
@@ -123,6 +120,7 @@ private:
 
     void housekeeping();
     void refresh(const harlen::HarlenClientSettings& now);
+    void label();
     void describe();
 
     ev::ContextInterface& m_context;

@@ -9,6 +9,8 @@
 #include "config/site_settings.h"
 #include "crypto/hash.h"
 #include "host/clock.h"
+#include "nls/testing.h"
+#include "nls/translator.h"
 #include "peers/appliance.h"
 #include "platform/folders.h"
 
@@ -124,6 +126,14 @@ TEST_F(Agent, checksInOnRequest) {
     m_appliance.once("upgrade", {"answer 404"});
     onQueue([this] { m_agent->connectNowAction().start(true); });
     EXPECT_EQ(m_process.next(), "check-in 2");
+}
+
+TEST_F(Agent, speaksTheLanguageThatIsLoadedBeforeItIsReady) {
+    const nls::testing::PackFolder folder;
+    const std::string pack = folder.write(nls::testing::pack({{"Reconnect Now", "Neu verbinden"}}));
+    start([&] { currentTranslator().LoadRDF(pack, "de-de", true, false); });
+    onQueue([this] { EXPECT_EQ(m_agent->connectNowAction().text(), "Neu verbinden"); });
+    currentTranslator().resetIndex();
 }
 
 TEST_F(Agent, looksForProxiesOnceAtATime) {
