@@ -13,6 +13,7 @@
 #include "app/session_link.h"
 #include "host/memory.h"
 #include "log/config.h"
+#include "nls/translator.h"
 #include "platform/environment.h"
 #include "platform/folders.h"
 #include "service/service_win32.h"
@@ -104,6 +105,10 @@ void Instance::connectSignals() {
 void Instance::listen(const std::string& endpoint) {
     m_offer.function(names::launchSession, [this](const auto& link) { launchSession(link.value); });
     m_offer.function(names::indicateFarewell, [this] { onFarewell(); });
+    m_offer.function(names::language, [this] {
+        const std::string code = currentTranslator().localeCode();
+        return std::pair(code, m_application.nls.lastDownloadedRDFFilename(code));
+    });
     m_transport.eventVerifyStream.connect(&m_slots, checkPeer);
     m_transport.listen(endpoint,
                        m_kind == Kind::Service ? FilePerms(servicePerms) : FilePerms::ownerOnly());

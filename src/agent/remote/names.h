@@ -109,6 +109,9 @@ inline constexpr Function<void(const dato::ar::Secret<std::string>&)> launchSess
     "harl-launch-session-url"};
 inline constexpr Function<void()> indicateFarewell{"harl-indicate-farewell"};
 
+// The locale that the service speaks, and the path of its language pack: empty without one.
+inline constexpr Function<std::pair<std::string, std::string>()> language{"harl-language"};
+
 // For a CallbackButton. All but the last begin with its id and a locale.
 using SubmitResult = CallbackButton::SubmitResult;
 inline constexpr Function<CallbackButton::Behavior(std::string, std::string)> behavior{

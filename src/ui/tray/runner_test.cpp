@@ -15,6 +15,8 @@
 #include "host/clock.h"
 #include "host/testing.h"
 #include "log/config.h"
+#include "nls/testing.h"
+#include "nls/translator.h"
 #include "platform/singleton_app.h"
 #include "runtime/testing.h"
 #include "ui/testing.h"
@@ -33,6 +35,7 @@ struct Service {
     dato::rp::Server server{transport};
     ProxiedProxyGUIClient prompt{server};
     HarlenClientProxiedServer shown{agent, server};
+    harlen::remote::Offer offer{server};
 };
 
 // Steps that are taken while the user interface runs, each as soon as what it waits for is true.
@@ -63,11 +66,11 @@ private:
     size_t m_next = 0;
 };
 
-int entryCount() {
+QList<QAction*> entries() {
     for (QWidget* each : QApplication::topLevelWidgets())
         if (const auto* menu = qobject_cast<QMenu*>(each))
-            return menu->actions().size();
-    return 0;
+            return menu->actions();
+    return {};
 }
 
 TEST(UIRunner, followsTheService) {
@@ -75,8 +78,8 @@ TEST(UIRunner, followsTheService) {
     machine.set({{"sessions", nlohmann::json::array()}});
     const tavlo::Capture log(tavlo::Category::HARLEN_CLIENT);
     std::optional<Service> service;
-    const auto isOffline = [] { return entryCount() == 2; };
-    const auto isOnline = [] { return entryCount() == 6; };
+    const auto isOffline = [] { return entries().size() == 2; };
+    const auto isOnline = [] { return entries().size() == 6; };
     const auto hasFailed = [&] { return isOffline() && log.contains("failed to connect"); };
     const auto isAsked = [] { return QApplication::activeModalWidget() != nullptr; };
     host::AbortFlag stopWaiting = false;
@@ -98,6 +101,25 @@ TEST(UIRunner, followsTheService) {
     EXPECT_EQ(UIRunner("agent").run(), 0);
     stopWaiting = true;
     EXPECT_TRUE(log.contains("received farewell from service -- exiting"));
+}
+
+TEST(UIRunner, speaksTheLanguageOfTheService) {
+    host::TestHost machine;
+    machine.set({{"sessions", nlohmann::json::array()}});
+    const nls::testing::PackFolder folder;
+    const std::string pack = folder.write(nls::testing::pack({{"&About...", "&Info..."}}));
+    Service service;
+    service.offer.function(harlen::remote::names::language,
+                           [&] { return std::pair<std::string, std::string>("de-de", pack); });
+    const Script script({
+        {[] { return entries().size() == 6; },
+         [&] {
+             EXPECT_EQ(entries()[0]->text(), "&Info...");
+             service.shown.eventFarewell();
+         }},
+    });
+    EXPECT_EQ(UIRunner("agent").run(), 0);
+    currentTranslator().resetIndex();
 }
 
 TEST(UIRunner, runsOncePerSession) {

@@ -15,7 +15,8 @@ public:
     // don't keep a window waiting.
     static void findOut(const std::string& endpoint);
 
-    // Throws when the service doesn't answer.
+    // Throws when the service doesn't answer. From then on this process speaks its language, as
+    // texts of both stand side by side.
     ServiceConnection(ev::ContextInterface& context, const std::string& endpoint);
 
     HarlenClientProxied& agent() { return *m_agent; }
@@ -25,6 +26,8 @@ public:
     bool isOver() const { return !m_isConnected && !m_prompt.isAsking(); }
 
 private:
+    void adoptLanguage();
+
     TransportClientIPC m_transport;
     dato::rp::Client m_client{m_transport};
     ProxyGUIQT m_prompt;
