@@ -29,10 +29,7 @@ fail() {
 }
 
 read_arguments() {
-    case $0 in
-        /*) self=$0 ;;
-        *) self=$PWD/$0 ;;
-    esac
+    self=$(readlink -f "$0")  # the agent names it by a descriptor
     folder=${self%/*}
     [ -e "$folder/$marker" ] || folder=''
     task=install only_me='' farewell=yes used_up=''
