@@ -203,14 +203,14 @@ register() {
 
 # In a session of its own: the agent has to start again also when somebody ends the installer now.
 restart() {
-    setsid -w sh "$self" --restart "INSTALLDIR=$programs"
+    setsid -w "$programs/setup" --restart
 }
 
 # Whether the agent runs and, if the last version did, reaches its appliance.
 works() {
     waited=0
+    trouble="doesn't run"
     until [ "$("$programs/harlen-services" status harlen-client 2>/dev/null)" = running ]; do
-        trouble="doesn't run"
         [ "$waited" -lt 30 ] || return 1
         sleep 1
         waited=$((waited + 1))
@@ -220,7 +220,7 @@ works() {
 }
 
 install_agent() {
-    replaces='' was_online=''
+    replaces='' was_online='' trouble="doesn't start"
     if [ -e "$programs/$marker" ]; then
         replaces=yes
     elif [ "$scope" = user ] && [ -z "$only_me" ]; then
@@ -238,8 +238,7 @@ install_agent() {
         install -D -m 600 "$programs/deploy.ini" "$data/secure/settings.ini"  # may hold a key
     fi
     register || true  # what is wrong stands in the log, and the agent runs without
-    restart || true
-    if works; then
+    if restart && works; then
         say "The agent runs. Its programs are in $programs."
         [ -z "$used_up" ] || rm -f "$used_up"
     elif [ -n "$replaces" ]; then
