@@ -1,8 +1,8 @@
 #!/usr/bin/env python3
 """Makes one file of a build, which installs, upgrades and removes the agent.
 
-    deploy/make_installer.py build/release vorla-client.run
-    deploy/make_installer.py build/release vorla-client.run --site server.lic vc_tag=till
+    deploy/make_installer.py build/release build/vorla-client.run
+    deploy/make_installer.py build/release build/vorla-client.run --site server.lic vc_tag=till
 
 Without a site it is for the appliance that comes with the sources, on this machine and port 8443:
 

@@ -103,6 +103,7 @@ stop_agent() {
     for process in $(processes harlen-services) $(processes harlen-client); do
         kill -KILL "$process" || true
     done
+    sleep 0.2  # their locks go a little later than they do
 }
 
 start_agent() {

@@ -10,12 +10,11 @@ from pathlib import Path
 from urllib.parse import quote
 from uuid import uuid4
 
-from installed import Failure, machine_and_appliance, say, wait_for
+from installed import PROMPT, Failure, machine_and_appliance, say, wait_for
 
 KEY = "the agent's key"
-CONFIGURATION = {
-    "connectionType": 1, "serverPingFrequency": 60, "isAdHocSpawningEnabled": 1,
-    "minimumReconnectDelay": 1, "serverConnectionsPerSecond": 1000000,
+CONFIGURATION = PROMPT | {
+    "isAdHocSpawningEnabled": 1,
     "statsUpdateAttributes": ["computerName", "operatingSystem", "CPU", "disk", "uptime",
                               "networkInterfaces", "consoleUser"]}
 INTERRUPTIONS = signal.SIGINT, signal.SIGTERM, signal.SIGHUP
@@ -89,9 +88,7 @@ def show_removal(machine, appliance):
 
 def show(machine, appliance):
     title("The agent's installer runs. The agent starts as a service and logs in.")
-    appliance.do({"send": "thinHarlenAuthenticateSuccess", "key": KEY, "updateToken": "token"},
-                 {"send": "thinHarlenConfigUpdate", "configuration": CONFIGURATION},
-                 {"send": "thinHarlenRequestStatsUpdate"}, on="thinHarlenAuthenticate")
+    appliance.welcome(KEY, CONFIGURATION)
     say(machine.install(machine.make_installer("setup.run")))
     appliance.wait("thinHarlenAuthenticate")
     title("The appliance wants to know more of the machine.")

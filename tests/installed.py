@@ -14,6 +14,7 @@ from contextlib import contextmanager, suppress
 from hashlib import sha256
 from pathlib import Path
 from queue import Empty, Queue
+from select import select
 from threading import Thread
 
 SOURCE = Path(__file__).resolve().parent.parent
@@ -24,6 +25,12 @@ from words import tell  # noqa: E402
 
 PATIENCE = 60  # seconds
 SERVICE = "harlen-client"
+
+
+# With this configuration the agent connects again without much delay.
+PROMPT = {"connectionType": 1, "serverPingFrequency": 60, "activeHarlenClientCount": 1,
+          "totalHarlenClientCount": 1, "minimumReconnectDelay": 1,
+          "serverConnectionsPerSecond": 1000000}
 
 
 class Failure(Exception):
@@ -87,6 +94,12 @@ class Appliance:
     def tell(self, command):
         print(json.dumps(command), file=self.process.stdin, flush=True)
 
+    def welcome(self, key, configuration):
+        """What an agent gets when it logs in."""
+        self.do({"send": "thinHarlenAuthenticateSuccess", "key": key, "updateToken": "token"},
+                {"send": "thinHarlenConfigUpdate", "configuration": configuration},
+                {"send": "thinHarlenRequestStatsUpdate"}, on="thinHarlenAuthenticate")
+
     def news(self):
         """What has happened since the last look."""
         while not self._events.empty():
@@ -121,6 +134,7 @@ class Machine:
         self.installer_log = self.log.with_name("harlen-installer.log")
         self.shadow = folder / "system/etc/shadow"
         self._build = build
+        self._started = []
         self._environment = os.environ | {"HARLEN_HOST_ROOT": str(folder)}
 
         # Right after its start a machine installs no upgrades.
@@ -177,6 +191,14 @@ class Machine:
     def install(self, file, *arguments):
         return run(file, *arguments, env=self._environment).strip()
 
+    def start(self, program=None):
+        """Starts the agent as the machine does, or another program that goes on alone."""
+        with self.installer_log.open("a") as log:
+            self._started.append(subprocess.Popen(
+                [program or self.agent / "harlen-services"], env=self._environment,
+                stdout=subprocess.DEVNULL, stderr=log, start_new_session=True))
+        return self._started[-1]
+
     def registrations(self):
         """What the machine knows of the agent."""
         places = ("products.json", "services", "trust", "system/etc/xdg/autostart/harlen-ui.desktop",
@@ -199,10 +221,21 @@ class Machine:
 
     def end(self):
         """As when its power fails."""
-        while processes := [*self.processes()]:
+        def scripts():  # of the installer
+            for path in Path("/proc").glob("[0-9]*/cmdline"):
+                with suppress(OSError):
+                    if f"{self.folder}/".encode() in path.read_bytes():
+                        yield int(path.parent.name)
+
+        while processes := {*self.processes(), *scripts()}:
             for process in processes:
                 with suppress(ProcessLookupError):
+                    end = os.pidfd_open(process)
                     os.kill(process, signal.SIGKILL)
+                    select([end], [], [])  # its locks are free then
+                    os.close(end)
+            for process in self._started:
+                process.poll()
 
 
 @contextmanager

@@ -19,7 +19,7 @@ from contextlib import suppress
 from pathlib import Path
 from random import Random, randrange
 
-from installed import SERVICE, Failure, installed, say, wait_for
+from installed import PROMPT, SERVICE, Failure, installed, say, wait_for
 
 from frames import Frame
 from messages import MESSAGES
@@ -56,12 +56,10 @@ class Storm:
 
     def configuration(self):
         self.days = self.dice.randrange(100, 200)
-        return {"send": "thinHarlenConfigUpdate", "configuration": {
-            "connectionType": 1, "serverPingFrequency": 60,
+        return {"send": "thinHarlenConfigUpdate", "configuration": PROMPT | {
             "statsUpdateAttributes": ["computerName", "CPU", "disk", "networkInterfaces"],
-            "activeHarlenClientCount": 1, "totalHarlenClientCount": 1, "minimumReconnectDelay": 1,
-            "serverConnectionsPerSecond": 1000000, "droneRespawnInterval": 1440,
-            "proxyDetectInterval": 1440, "maximumOfflineDays": self.days}}
+            "droneRespawnInterval": 1440, "proxyDetectInterval": 1440,
+            "maximumOfflineDays": self.days}}
 
     def ask(self, *actions):
         if self.line:
