@@ -226,17 +226,21 @@ install_agent() {
         replaces=yes
     elif [ "$scope" = user ] && [ -z "$only_me" ]; then
         fail 'Run this with sudo, or with ALLUSERS="" to install it for yourself.'
+    elif [ "$scope" = user ] && [ -z "$machine" ] && [ -d /var/lib/harlen ]; then
+        fail "This machine has an agent for everybody. You can't have one beside it."
     fi
     unpack
     take_over_settings
     check
+    # They may hold a key.
+    [ -n "$replaces" ] || install -D -m 600 "$other/deploy.ini" "$data/secure/settings.ini"
+    rm "$other/deploy.ini"
 
     if [ -n "$replaces" ]; then
         ! "$programs/harlen-client" --verify-online || was_online=yes
         exchange
     else
         mv -T "$other" "$programs"
-        install -D -m 600 "$programs/deploy.ini" "$data/secure/settings.ini"  # may hold a key
     fi
     register || true  # what is wrong stands in the log, and the agent runs without
     if restart && works; then
