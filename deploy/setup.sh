@@ -238,7 +238,7 @@ install_agent() {
 
     if [ -n "$replaces" ]; then
         ! "$programs/harlen-client" --verify-online || was_online=yes
-        exchange
+        exchange || fail "Nothing has changed: this file system can't exchange folders."
     else
         mv -T "$other" "$programs"
     fi

@@ -26,7 +26,6 @@ from words import tell  # noqa: E402
 PATIENCE = 60  # seconds
 SERVICE = "harlen-client"
 
-
 # With this configuration the agent connects again without much delay.
 PROMPT = {"connectionType": 1, "serverPingFrequency": 60, "activeHarlenClientCount": 1,
           "totalHarlenClientCount": 1, "minimumReconnectDelay": 1,
@@ -212,7 +211,8 @@ class Machine:
         """Those that run a program of the agent."""
         for path in Path("/proc").glob("[0-9]*/exe"):
             with suppress(OSError):
-                if str(path.readlink()).startswith(f"{self.base}/") and program in path.readlink().name:
+                file = path.readlink()
+                if self.base in file.parents and program in file.name:
                     yield int(path.parent.name)
 
     @property

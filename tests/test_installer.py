@@ -115,4 +115,4 @@ class Installer(unittest.TestCase):
 
 
 if __name__ == "__main__":
-    unittest.main()
+    unittest.main(warnings="ignore")  # of what is left open at the end
