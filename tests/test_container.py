@@ -81,7 +81,8 @@ def open_link(container, machine, appliance):
 def main(debian=None):
     with ExitStack() as stack:
         if not debian:
-            debian = stack.enter_context(tempfile.TemporaryDirectory(dir="/var/tmp"))
+            # Below a folder that is only ours, as this one is "/" for all users there.
+            debian = stack.enter_context(tempfile.TemporaryDirectory(dir="/var/tmp")) + "/debian"
             run("debootstrap", "--variant=minbase", f"--include={PACKAGES}", "bookworm", debian,
                 "http://deb.debian.org/debian")
         container = Container(Path(debian))
