@@ -50,8 +50,7 @@ def cost(process):
 
 
 def main(build, seconds=30):
-    with (tempfile.TemporaryDirectory() as folder, installed(build) as (machine, appliance),
-          machine.supervisor() as supervisor):
+    with tempfile.TemporaryDirectory() as folder, installed(build) as (machine, appliance):
         settings = Path(folder) / "agent.conf"
         settings.write_text(f"Server=127.0.0.1\nListenIP=127.0.0.1\nListenPort=20050\n"
                             f"LogFile={folder}/log\n"
@@ -59,7 +58,7 @@ def main(build, seconds=30):
         appliance.wait("thinHarlenStatsUpdate")
         with running("zabbix_agentd", "-f", "-c", settings, stdout=subprocess.DEVNULL) as other:
             time.sleep(SETTLING)
-            measured = {"harlen-client": supervisor.pid, "zabbix_agentd": other.pid}
+            measured = {"harlen-client": machine.supervisor, "zabbix_agentd": other.pid}
             before = {name: cost(process) for name, process in measured.items()}
             time.sleep(seconds)
             for name, process in measured.items():

@@ -10,8 +10,13 @@ from pathlib import Path
 from urllib.parse import quote
 from uuid import uuid4
 
-from installed import SERVICE, Failure, installed, say, wait_for
+from installed import PROMPT, Failure, machine_and_appliance, say, wait_for
 
+KEY = "the agent's key"
+CONFIGURATION = PROMPT | {
+    "isAdHocSpawningEnabled": 1,
+    "statsUpdateAttributes": ["computerName", "operatingSystem", "CPU", "disk", "uptime",
+                              "networkInterfaces", "consoleUser"]}
 INTERRUPTIONS = signal.SIGINT, signal.SIGTERM, signal.SIGHUP
 
 
@@ -23,7 +28,7 @@ def show_job(machine, appliance):
     title("The appliance has a job for the machine: a script that greets.")
     appliance.do({"send": "thinHarlenDeliverEndpointJob", "job": {
         "type": 1, "id": 1, "script": 'echo "Hello from $(uname -n), which runs $(uname -sr)."'}})
-    output = machine.agent / "data/job-output/1-1.log"
+    output = machine.data / "job-output/1-1.log"
     say("The script says: " + wait_for("the job's output", lambda: output.exists()
                                        and output.read_text()).strip())
 
@@ -32,11 +37,6 @@ def show_session(machine, appliance):
     title("Somebody clicks a link to a support session. The agent fetches the program for it.")
     invitation = machine.folder / "invitation"
     machine.offer_session(appliance, f'#!/bin/sh\necho "$2" >{invitation}\nexit\n')
-    # Once it has reported, the agent knows that links are allowed.
-    appliance.do({"send": "thinHarlenConfigUpdate", "configuration": {"isAdHocSpawningEnabled": 1}},
-                 {"send": "thinHarlenRequestStatsUpdate"})
-    appliance.wait("thinHarlenStatsUpdate")
-
     session = "session 4711 of the demonstration"
     machine.run("harlen-client", "--launch-session",
                 f"harlen-demo:?supportSessionStartInfo={quote(session)}")
@@ -61,20 +61,43 @@ def show_password(machine, appliance):
     say("alice has a new password")
 
 
-def show(machine, appliance):
-    with machine.supervisor():
-        title("The agent starts as a service and logs in.")
-        appliance.wait("thinHarlenAuthenticate")
-        title("The appliance wants to know more of the machine.")
-        appliance.wait("thinHarlenStatsUpdate")
-        show_job(machine, appliance)
-        show_session(machine, appliance)
-        show_password(machine, appliance)
+def show_upgrade(machine, appliance):
+    title("The appliance has another version for the agent: one file, which installs itself.")
+    upgrade = machine.make_installer("upgrade.run", version="25.1;r2;2026-12-24;")
+    appliance.do("answer 101", "line 25.1;r2;2026-12-24;", on="asksForBuild")
+    appliance.do({"install": str(upgrade)}, "close", on="needsUpdate")
+    appliance.do({"send": "thinVersioningBeginUpgrade", "reset": 0,
+                  "protocol": "tolvane support desk harlen client upgrade"})
+    while (login := appliance.wait("thinHarlenAuthenticate"))["version"] != "25.1;r2;2026-12-24;":
+        say("That is the old version, which goes on until the new one is there")
+    if login["key"] != KEY:
+        raise Failure("the agent has lost its key")
+    say("The new version has logged in, with the key of the old one")
+    wait_for("the end of the installation", lambda: not machine.last_version.exists())
 
-        title("The service is stopped.")
-        machine.run("harlen-services", "stop", SERVICE)
-        appliance.wait("closed")
-        say("The service is " + machine.run("harlen-services", "status", SERVICE).strip())
+
+def show_removal(machine, appliance):
+    title("The appliance orders the agent's removal.")
+    appliance.do({"send": "thinHarlenUnharl", "reason": "retired"})
+    wait_for("the end of the removal", lambda: not machine.base.exists() and
+             not [*machine.processes()])
+    if left := machine.registrations():
+        raise Failure(f"{left} is left")
+    say("Its processes, files and registrations are gone")
+
+
+def show(machine, appliance):
+    title("The agent's installer runs. The agent starts as a service and logs in.")
+    appliance.welcome(KEY, CONFIGURATION)
+    say(machine.install(machine.make_installer("setup.run")))
+    appliance.wait("thinHarlenAuthenticate")
+    title("The appliance wants to know more of the machine.")
+    appliance.wait("thinHarlenStatsUpdate")
+    show_job(machine, appliance)
+    show_session(machine, appliance)
+    show_password(machine, appliance)
+    show_upgrade(machine, appliance)
+    show_removal(machine, appliance)
 
 
 def interrupt(*_):
@@ -86,7 +109,7 @@ def interrupt(*_):
 def main(build):
     for number in INTERRUPTIONS:
         signal.signal(number, interrupt)
-    with installed(build, report=say) as (machine, appliance):
+    with machine_and_appliance(build, report=say) as (machine, appliance):
         show(machine, appliance)
     print("\nAll of it worked.")
 

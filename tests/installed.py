@@ -1,11 +1,10 @@
 """The agent as it is installed, beside an appliance of its own.
 
-It runs as a service that thinks a temporary folder to be its machine.
+It runs as a service that thinks a temporary folder to be its machine. All of it is for root.
 """
 
 import json
 import os
-import shutil
 import signal
 import subprocess
 import sys
@@ -15,15 +14,22 @@ from contextlib import contextmanager, suppress
 from hashlib import sha256
 from pathlib import Path
 from queue import Empty, Queue
+from select import select
 from threading import Thread
 
 SOURCE = Path(__file__).resolve().parent.parent
-sys.path.insert(0, str(SOURCE / "tests/appliance"))
+sys.path[:0] = [str(SOURCE / "tests/appliance"), str(SOURCE / "deploy")]
 
+import make_installer  # noqa: E402
 from words import tell  # noqa: E402
 
 PATIENCE = 60  # seconds
 SERVICE = "harlen-client"
+
+# With this configuration the agent connects again without much delay.
+PROMPT = {"connectionType": 1, "serverPingFrequency": 60, "activeHarlenClientCount": 1,
+          "totalHarlenClientCount": 1, "minimumReconnectDelay": 1,
+          "serverConnectionsPerSecond": 1000000}
 
 
 class Failure(Exception):
@@ -87,6 +93,12 @@ class Appliance:
     def tell(self, command):
         print(json.dumps(command), file=self.process.stdin, flush=True)
 
+    def welcome(self, key, configuration):
+        """What an agent gets when it logs in."""
+        self.do({"send": "thinHarlenAuthenticateSuccess", "key": key, "updateToken": "token"},
+                {"send": "thinHarlenConfigUpdate", "configuration": configuration},
+                {"send": "thinHarlenRequestStatsUpdate"}, on="thinHarlenAuthenticate")
+
     def news(self):
         """What has happened since the last look."""
         while not self._events.empty():
@@ -113,24 +125,24 @@ class Machine:
 
     def __init__(self, folder, build):
         self.folder = folder
-        self.agent = folder / "agent"
-        self.log = folder / "log"
+        self.base = folder / "system/opt/harlen"
+        self.agent = self.base / "agent"
+        self.last_version = self.base / "agent.other"  # while another one is being installed
+        self.data = self.base / "data"
+        self.log = folder / "system/var/log/harlen.log"
+        self.installer_log = self.log.with_name("harlen-installer.log")
         self.shadow = folder / "system/etc/shadow"
-        self._keys = build / "keys"
+        self._build = build
+        self._started = []
         self._environment = os.environ | {"HARLEN_HOST_ROOT": str(folder)}
 
-        # The folder of the rules. From the one above root would leave a list in the build.
-        run("cmake", "--install", build / "deploy", "--prefix", self.agent)
-        self.write("machine.json", '{"sessions": []}')
+        # Right after its start a machine installs no upgrades.
+        self.write("machine.json", '{"sessions": [], "uptime": 3600}')
         self.write("system/etc/passwd", "alice:x:1000:1000::/:/bin/sh\n")
         self.write("system/etc/group", "alice:x:1000:\n")
         self.write("system/etc/shadow", "alice:old:19000:0:99999:7:::\n")
-        self.write("system/etc/harlen/tavlo.ini",
-                   f"[tavlo/agent]\noutput={self.log}\ncategory.ALL=Info\n")
         for real in "etc/os-release", "etc/resolv.conf", "proc", "sys":
             (folder / "system" / real).symlink_to("/" + real)
-        (folder / "trust/publishers").mkdir(parents=True)
-        shutil.copy(self._keys / "publisher.pem", folder / "trust/publishers")
 
     def write(self, name, content):
         path = self.folder / name
@@ -138,15 +150,32 @@ class Machine:
         path.write_text(content)
         return path
 
-    def belong_to(self, port, authority):
-        run(SOURCE / "tools/vorla-sign", "site", self._keys / "site.key",
-            self.agent / "server.lic", "COMPANY=demo", "PRODUCT=tolvane", "WWWHOST=localhost",
+    def make_site(self, port, authority):
+        run(SOURCE / "tools/vorla-sign", "site", self._build / "keys/site.key",
+            self.folder / "server.lic", "COMPANY=demo", "PRODUCT=tolvane", "WWWHOST=localhost",
             f"HOSTS=localhost:{port}", "ACCEPT_CODE_SIGNING_CERT_SUBJECTS=/O=Development;",
             "--authorities", authority)
 
+    def make_installer(self, name, version=None, change=lambda folder: None):
+        """One that appliances can send. `change` gets the folder of what it will install."""
+        file = self.folder / name
+        options = make_installer.parse_options(
+            [str(self._build), str(file), "--site", str(self.folder / "server.lic")])
+        with tempfile.TemporaryDirectory() as folder:
+            make_installer.fill(Path(folder), options)
+            if version:
+                names = "build_version", "build_revision", "build_date"
+                (Path(folder) / "build").write_text(
+                    "".join(f"{name}={value}\n" for name, value in zip(names, version.split(";"))))
+            change(Path(folder))
+            make_installer.pack(Path(folder), file)
+        self.sign(file)
+        return file
+
     def sign(self, program):
-        run(SOURCE / "tools/vorla-sign", "installer", self._keys / "publisher.key",
-            self._keys / "publisher.pem", program)
+        keys = self._build / "keys"
+        run(SOURCE / "tools/vorla-sign", "installer", keys / "publisher.key",
+            keys / "publisher.pem", program)
 
     def offer_session(self, appliance, script):
         """The appliance gives the agent this program to enter sessions with."""
@@ -158,31 +187,84 @@ class Machine:
                            + content)
         appliance.do({"answer": 200, "file": str(answer)}, on="/get_wqc")
 
-    def supervisor(self):
-        return running(self.agent / "harlen-services", env=self._environment,
-                       stderr=self.log.open("a"))
+    def install(self, file, *arguments):
+        return run(file, *arguments, env=self._environment).strip()
+
+    def start(self, program=None):
+        """Starts the agent as the machine does, or another program that goes on alone."""
+        with self.installer_log.open("a") as log:
+            self._started.append(subprocess.Popen(
+                [program or self.agent / "harlen-services"], env=self._environment,
+                stdout=subprocess.DEVNULL, stderr=log, start_new_session=True))
+        return self._started[-1]
+
+    def registrations(self):
+        """What the machine knows of the agent."""
+        places = ("products.json", "services", "trust", "system/etc/xdg/autostart/harlen-ui.desktop",
+                  "system/usr/share/applications/harlen-url-harlen-demo.desktop")
+        return [place for place in places if (self.folder / place).exists()]
 
     def run(self, program, *arguments):
         return run(self.agent / program, *arguments, env=self._environment)
 
+    def processes(self, program=""):
+        """Those that run a program of the agent."""
+        for path in Path("/proc").glob("[0-9]*/exe"):
+            with suppress(OSError):
+                file = path.readlink()
+                if self.base in file.parents and program in file.name:
+                    yield int(path.parent.name)
+
+    @property
+    def supervisor(self):
+        return next(self.processes("harlen-services"))
+
+    def end(self):
+        """As when its power fails."""
+        def scripts():  # of the installer
+            for path in Path("/proc").glob("[0-9]*/cmdline"):
+                with suppress(OSError):
+                    if f"{self.folder}/".encode() in path.read_bytes():
+                        yield int(path.parent.name)
+
+        while processes := {*self.processes(), *scripts()}:
+            for process in processes:
+                with suppress(ProcessLookupError):
+                    end = os.pidfd_open(process)
+                    os.kill(process, signal.SIGKILL)
+                    select([end], [], [])  # its locks are free then
+                    os.close(end)
+            for process in self._started:
+                process.poll()
+
 
 @contextmanager
-def installed(build, report=lambda text: None):
-    """The machine, with the service registered but not running, and its appliance, whose events are
-    told to `report`."""
+def machine_and_appliance(build, report=lambda text: None):
+    """A machine without an agent, and the appliance whose site it belongs to. The appliance's
+    events are told to `report`."""
     with (tempfile.TemporaryDirectory(prefix="harlen-") as folder,
           running(sys.executable, "-B", SOURCE / "tests/appliance", "--json",
                   stdin=subprocess.PIPE, stdout=subprocess.PIPE) as process):
         machine = Machine(Path(folder), build)
         appliance = Appliance(process, report)
         listening = appliance.wait("listening")
-        machine.belong_to(listening["port"], listening["authority"])
-        machine.run("harlen-services", "install", SERVICE, machine.agent / "harlen-client",
-                    "--service", SERVICE)
+        machine.make_site(listening["port"], listening["authority"])
         try:
             yield machine, appliance
         except Failure:
-            print("\nThe agent's log ends so:",
-                  *machine.log.read_text(errors="replace").splitlines()[-30:],
-                  sep="\n", file=sys.stderr)
+            for log in machine.installer_log, machine.log:
+                if log.exists():
+                    print(f"\n{log.name} ends so:",
+                          *log.read_text(errors="replace").splitlines()[-30:],
+                          sep="\n", file=sys.stderr)
             raise
+        finally:
+            machine.end()
+
+
+@contextmanager
+def installed(build, report=lambda text: None):
+    """The same with the agent, which runs."""
+    with machine_and_appliance(build, report) as (machine, appliance):
+        machine.install(machine.make_installer("setup.run"))
+        yield machine, appliance

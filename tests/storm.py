@@ -19,7 +19,7 @@ from contextlib import suppress
 from pathlib import Path
 from random import Random, randrange
 
-from installed import SERVICE, Failure, installed, say, wait_for
+from installed import PROMPT, SERVICE, Failure, installed, say, wait_for
 
 from frames import Frame
 from messages import MESSAGES
@@ -56,12 +56,10 @@ class Storm:
 
     def configuration(self):
         self.days = self.dice.randrange(100, 200)
-        return {"send": "thinHarlenConfigUpdate", "configuration": {
-            "connectionType": 1, "serverPingFrequency": 60,
+        return {"send": "thinHarlenConfigUpdate", "configuration": PROMPT | {
             "statsUpdateAttributes": ["computerName", "CPU", "disk", "networkInterfaces"],
-            "activeHarlenClientCount": 1, "totalHarlenClientCount": 1, "minimumReconnectDelay": 1,
-            "serverConnectionsPerSecond": 1000000, "droneRespawnInterval": 1440,
-            "proxyDetectInterval": 1440, "maximumOfflineDays": self.days}}
+            "droneRespawnInterval": 1440, "proxyDetectInterval": 1440,
+            "maximumOfflineDays": self.days}}
 
     def ask(self, *actions):
         if self.line:
@@ -177,7 +175,7 @@ class Storm:
 
     def service(self):
         """The number of its process."""
-        tasks = Path(f"/proc/{self.supervisor.pid}/task")
+        tasks = Path(f"/proc/{self.supervisor}/task")
         return int(wait_for("the service", lambda: "".join(
             children.read_text() for children in tasks.glob("*/children"))))
 
@@ -192,7 +190,7 @@ class Storm:
             if self.line != asked:
                 asked = self.line
                 self.ask(*self.errands())
-            output = self.machine.agent / f"data/job-output/1-{self.jobs}.log"
+            output = self.machine.data / f"job-output/1-{self.jobs}.log"
             return not wanted and output.exists() and output.read_text() == "done\n"
         wait_for("an answer", is_done)
 
@@ -203,18 +201,19 @@ class Storm:
             self.be_of_use()
         if self.key != self.keys[-1]:
             raise Failure("the agent has forgotten its last key")
-        settings = self.machine.agent / "data/secure/settings.ini"
+        settings = self.machine.data / "secure/settings.ini"
         wait_for("the last configuration",
                  lambda: f"\nmax_offline_days={self.days}\n" in settings.read_text())
         for path in self.machine.folder.rglob("*.ini"):
-            ConfigParser(interpolation=None).read(path)
+            ConfigParser(interpolation=None).read(path, "utf-8-sig")
         for path in self.machine.folder.glob("*.json"):
             json.loads(path.read_text())
 
     def check_log(self):
-        for line in self.machine.log.open(errors="replace"):
-            if re.search(r"exit code (?!137)|is ended|Sanitizer|runtime error", line):
-                raise Failure(line)
+        for log in self.machine.log, self.machine.installer_log:
+            for line in log.open(errors="replace"):
+                if re.search(r"exit code (?!137)|is ended|Sanitizer|runtime error", line):
+                    raise Failure(line)
 
     def needs(self):
         """The memory in KiB, descriptors and files of the supervisor and the service."""
@@ -224,7 +223,7 @@ class Storm:
         # Jobs have output, and when the service ends before them their folders stay until the
         # machine starts again.
         needs = {"files": sum("job-" not in str(path) for path in self.machine.folder.rglob("*"))}
-        for name, process in ("supervisor", self.supervisor.pid), ("service", self.service()):
+        for name, process in ("supervisor", self.supervisor), ("service", self.service()):
             folder = Path(f"/proc/{process}")
             needs[f"descriptors of the {name}"] = len(os.listdir(folder / "fd"))
             if "san.so" not in (folder / "maps").read_text():  # sanitizers keep what was freed
@@ -245,8 +244,8 @@ class Storm:
 def main(build, seconds=300, seed=None):
     seed = randrange(10**6) if seed is None else int(seed)
     say(f"The seed is {seed}.")
-    with installed(build) as (machine, appliance), machine.supervisor() as supervisor:
-        storm = Storm(machine, appliance, supervisor, Random(seed))
+    with installed(build) as (machine, appliance):
+        storm = Storm(machine, appliance, machine.supervisor, Random(seed))
         before = storm.needs()
         say(f"{before}")
         storm.rage(float(seconds) * 2 / 3, Storm.MACHINE)

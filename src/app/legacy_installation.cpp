@@ -7,6 +7,7 @@
 #include "app/run.h"
 #include "config/ini_file_config_db.h"
 #include "config/site_settings.h"
+#include "host/files.h"
 #include "log/log.h"
 #include "platform/file.h"
 #include "platform/folders.h"
@@ -57,6 +58,16 @@ void copyProxySettings(const CPath& from, const CPath& to) {
     CINIFileConfigDB(from).copySubtree("Proxy", target, "Proxy", true);
 }
 
+// The old client keeps keys and passwords among its other settings, so that file is for its owner
+// alone from the start.
+bool writePrivately(const CPath& file, std::string_view text) {
+    return host::replaceFile(file.path(), text, host::AccessRule::ownerOnly()) == 0;
+}
+bool copyPrivately(const CPath& from, const CPath& to) {
+    const auto text = host::readFile(from.path());
+    return text && writePrivately(to, *text);
+}
+
 // For an agent that never was an old client: that one would have lived where the agent does, or
 // above the folder named after the appliance.
 CDir legacyFolderOfAgent() {
@@ -68,11 +79,12 @@ void rebuildLegacySettings(const CDir& legacyFolder) {
     const CPath file = legacyFolder / "settings.ini";
     if (legacyFolder.path() == CEnvironment::GetExeDir().path()) {
         // The agent needs the rest of this file until it is removed.
+        copyPrivately(file, file);
         CINIFileConfigDB settings(file);
         settings.deleteSection("Harlen");
         settings.deleteSection("Proxy");
     } else {
-        CFile::remove(file);
+        writePrivately(file, "");
     }
     CINIFileConfigDB own(secureFile("settings.ini")), legacy(file, "Harlen");
     copyClientSettings(own, legacy);
@@ -89,7 +101,7 @@ void upgrade_from_nsis(const CCmdLineArgs& arguments) {
     const CDir legacyFolder = arguments[at + 1];
     CINIFileConfigDB settings(secureFile("settings.ini"));
     const CPath copy = secureFile("nsis-settings.ini");  // kept for a way back
-    const bool isCopied = CFile::copy(legacyFolder / "settings.ini", copy);
+    const bool isCopied = copyPrivately(legacyFolder / "settings.ini", copy);
     settings.setValue("nsis_install_path", arguments[at + 1], "nsis");
     if (!isCopied) {
         LOG(HARLEN_CLIENT, ERROR) << "there are no settings to import in " << legacyFolder.path();
@@ -139,7 +151,7 @@ void installer_about_to_upgrade(const FennorVersion& version) {
         legacyFolder = legacyFolderOfAgent();
         rebuildLegacySettings(legacyFolder);
     } else {
-        CFile::copy(secureFile("nsis-settings.ini"), legacyFolder / "settings.ini");
+        copyPrivately(secureFile("nsis-settings.ini"), legacyFolder / "settings.ini");
     }
     CFile::copy(CEnvironment::GetExeDir() / "noop.exe",
                 legacyFolder / (getSiteSetting("DOVOVI_CLIENT_CNAME") + ".exe"));

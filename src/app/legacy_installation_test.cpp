@@ -118,6 +118,10 @@ protected:
         setenv("VERSION", version, 1);
         return run({});
     }
+    // It has keys and passwords.
+    void expectPrivate(const std::string& file) const {
+        EXPECT_EQ(std::filesystem::status(path(file)).permissions(), std::filesystem::perms(0600));
+    }
     void expectSettingsIn(const std::string& folder) const {
         CINIFileConfigDB legacy(path(folder + "/settings.ini"));
         EXPECT_EQ(legacy.getValue("authKey", {}, "Harlen"), "KEY");
@@ -125,6 +129,7 @@ protected:
         EXPECT_EQ(legacy.getValue("host", {}, "Proxy"), "proxy");
         EXPECT_EQ(legacy.getValue("stale", {}, "Harlen"), "");
         EXPECT_EQ(read(folder + "/client.exe"), "noop");
+        expectPrivate(folder + "/settings.ini");
     }
 };
 
@@ -152,6 +157,7 @@ TEST_F(Downgrade, givesTheOldClientItsSettingsBack) {
     std::filesystem::create_directories(path("old client"));
     EXPECT_EQ(upgradeTo("24.3.0").text, path("old client/"));
     EXPECT_EQ(read("old client/settings.ini"), legacySettings);
+    expectPrivate("old client/settings.ini");
 }
 
 class DowngradeBelowTheAppliance : public Downgrade {

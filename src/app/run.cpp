@@ -44,8 +44,10 @@ void uninstall(const dharl::Uninstall& why, AConfigDB& settings, const std::stri
         command.push_back("ALLUSERS=\"\"");
 
     settings.setValue(uninstalledKey, std::to_string(clocks::wallSeconds()));
-    if (const host::ErrorCode error = host::installer::start(command))
+    if (const host::ErrorCode error = host::installer::start(command)) {
         LOG(HARLEN_CLIENT, ERROR) << "can't start the removal -- " << host::errorText(error);
+        settings.deleteValue(uninstalledKey);  // the next start tries again
+    }
 }
 
 // A service that fails is started again by its supervisor.

@@ -7,6 +7,7 @@
 #include <cerrno>
 #include <cstring>
 #include <filesystem>
+#include <map>
 #include <random>
 #include <thread>
 #include <vector>
@@ -211,29 +212,34 @@ Result<FileLock> FileLock::take(std::string_view path, Wait wait) {
 
 namespace {
 
-// What waits for its removal: the service's list for root, else one of the user's own.
+// What waits for its removal, each path with the start of the machine in which it was noted: the
+// service's list for root, else one of the user's own.
 class Removals {
 public:
+    using Paths = std::map<std::string, std::string>;
+
     Removals()
         : m_file((currentUid() == 0 ? machineRoot() : userRoot(currentUid())) + "removals.json"),
           m_lock(FileLock::take(m_file + ".lock", Wait{std::chrono::seconds(10)})) {}
 
-    Result<std::vector<std::string>> load() const {
+    Result<Paths> load() const {
         if (!m_lock)
             return Failure{m_lock.code()};
         const auto text = readFile(m_file, O_NOFOLLOW);
         if (!text && text.code() != Error::NotFound)
             return Failure{text.code()};
-        const auto list = parseJson(text ? *text : "[]");
-        std::vector<std::string> paths;
-        for (const auto& path : list) {
-            if (path.is_string())
-                paths.push_back(path);
+        const auto list = parseJson(text ? *text : "{}");
+        Paths paths;
+        if (!list.is_object())
+            return paths;
+        for (const auto& [path, boot] : list.items()) {
+            if (boot.is_string())
+                paths[path] = boot;
         }
         return paths;
     }
 
-    ErrorCode store(const std::vector<std::string>& paths) const {
+    ErrorCode store(const Paths& paths) const {
         std::string list;
         try {
             list = nlohmann::json(paths).dump();
@@ -247,6 +253,12 @@ private:
     std::string m_file;
     Result<FileLock> m_lock;
 };
+
+// Another one after every start of the machine.
+std::string bootId() {
+    const auto id = readFile(systemPath("/proc/sys/kernel/random/boot_id"));
+    return id ? *id : "";
+}
 
 // Opens a folder only when none of the path's parts is a link: the path was noted some time ago,
 // and someone may have put a link to another folder there since.
@@ -276,7 +288,7 @@ ErrorCode removeLater(std::string_view path) {
     auto paths = removals.load();
     if (!paths)
         return paths.code();
-    paths->push_back(parent / entry.filename());
+    (*paths)[parent / entry.filename()] = bootId();
     return removals.store(*paths);
 }
 
@@ -285,8 +297,13 @@ void finishRemovals() {
     const auto paths = removals.load();
     if (!paths)
         return;
-    std::vector<std::string> remaining;
-    for (const std::string& path : *paths) {
+    const std::string now = bootId();
+    Removals::Paths remaining;
+    for (const auto& [path, boot] : *paths) {
+        if (boot == now) {
+            remaining[path] = boot;
+            continue;
+        }
         const fs::path entry(path);
         const Descriptor parent = openWithoutLinks(entry.parent_path());
         if (!parent)
@@ -294,9 +311,9 @@ void finishRemovals() {
         std::error_code error;
         fs::remove_all(pathOf(parent) / entry.filename(), error);
         if (error)
-            remaining.push_back(path);
+            remaining[path] = boot;
     }
-    if (!paths->empty())
+    if (remaining != *paths)
         removals.store(remaining);
 }
 

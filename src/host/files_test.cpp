@@ -142,6 +142,9 @@ TEST_F(Files, RemovedLaterWithoutFollowingLinks) {
     fs::remove_all(base / "moved");
     fs::create_directory_symlink(base / "precious", base / "moved");
     finishRemovals();
+    EXPECT_TRUE(fs::exists(base / "old")) << "removed while the machine runs";
+    m_machine.system("/proc/sys/kernel/random/boot_id", "the next");
+    finishRemovals();
     EXPECT_FALSE(fs::exists(base / "old"));
     EXPECT_TRUE(fs::exists(base / "precious/victim"));
 

@@ -145,6 +145,7 @@ TEST_F(DirTest, removesLaterWhatItCannotRemoveNow) {
     EXPECT_THAT(names(), UnorderedElementsAre("locked"));
 
     fs::permissions(locked, fs::perms(0700));
+    m_host.system("/proc/sys/kernel/random/boot_id", "the next");
     host::finishRemovals();
     EXPECT_THAT(names(), UnorderedElementsAre());
 }

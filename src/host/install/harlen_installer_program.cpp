@@ -2,11 +2,16 @@
 //
 // Installs a package or removes a product as installer.h tells, and writes the code and what the
 // package's program said into the file ANSWER, if that still exists.
+//
+// harlen-installer --exchange FOLDER OTHER
+//
+// Gives each folder the other's name in one step, for packages that replace a running version.
 
 #include <fcntl.h>
 #include <unistd.h>
 
 #include <csignal>
+#include <cstdio>
 #include <filesystem>
 
 #include "host/descriptor.h"
@@ -80,20 +85,33 @@ installer::Outcome install(const Request& request) {
     if (!log && !request.log.empty())
         return {Error::InstallationLogFailed, {}};
 
+    const auto fail = [&](ErrorCode code) -> installer::Outcome {
+        write(log, errorText(code) + "\n");
+        return {code, {}};
+    };
     auto command = commandFor(request);
     if (!command)
-        return {command.code(), {}};
+        return fail(command.code());
     command->insert(command->end(), request.properties.begin(), request.properties.end());
     const auto output = run(*command);
     if (!output)
-        return {request.package.empty() ? Error::InstallationFailed : Error::PackageUnreadable, {}};
+        return fail(request.package.empty() ? Error::InstallationFailed : Error::PackageUnreadable);
     write(log, output->text);
     return {output->exitCode == 0 ? Error::None : Error::InstallationFailed, output->text};
+}
+
+int exchange(const char* folder, const char* other) {
+    if (renameat2(AT_FDCWD, folder, AT_FDCWD, other, RENAME_EXCHANGE) == 0)
+        return 0;
+    std::perror("can't exchange the folders");
+    return 1;
 }
 
 }  // namespace
 
 int main(int count, char** arguments) {
+    if (count == 4 && arguments[1] == std::string_view("--exchange"))
+        return exchange(arguments[2], arguments[3]);
     if (count < 3)
         return 2;
     signal(SIGPIPE, SIG_IGN);

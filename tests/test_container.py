@@ -1,0 +1,123 @@
+"""The README's part on installing, line by line, in a Debian that runs systemd.
+
+    python3 tests/test_container.py [DEBIAN]
+
+This machine makes the installer and has the appliance. The lines with sudo are for the other one,
+which sees the same network and sources. DEBIAN is a folder where debootstrap has put the packages
+below; it is changed. Without one it is made.
+"""
+
+import re
+import socket
+import subprocess
+import sys
+import tempfile
+from contextlib import ExitStack, contextmanager
+from pathlib import Path
+from urllib.parse import quote
+
+from installed import PROMPT, SOURCE, Appliance, Failure, Machine, run, running, say, wait_for
+
+PACKAGES = "systemd,systemd-sysv,dbus,sudo,libgssapi-krb5-2,libssl3,libstdc++6"
+# What changes without the agent, too.
+RESTLESS = re.compile(r"(proc|sys|dev|run|tmp|var/log/journal|var/lib/systemd|var/cache)/|"
+                      r"etc/machine-id|(etc|var)/\.updated")
+
+
+class Container:
+    """A machine of its own, as far as it can tell."""
+
+    def __init__(self, folder):
+        self._folder = folder
+        self._process = None
+        # As every Debian has that somebody has installed.
+        (folder / "etc/hosts").write_text(f"127.0.0.1 localhost {socket.gethostname()}\n")
+
+    @contextmanager
+    def booted(self):
+        with running("systemd-nspawn", "--quiet", "--directory", self._folder, "--boot",
+                     "--register=no", "--keep-unit", f"--bind-ro={SOURCE}",
+                     stdin=subprocess.DEVNULL, stdout=subprocess.DEVNULL) as self._process:
+            wait_for("the machine", self.is_up)
+            yield
+
+    def is_up(self):
+        try:
+            return self.run("systemctl is-system-running || :").strip() in ("running", "degraded")
+        except (Failure, ValueError):
+            return False
+
+    def run(self, line):
+        tasks = Path(f"/proc/{self._process.pid}/task").glob("*/children")
+        first = int("".join(task.read_text() for task in tasks))
+        return run("nsenter", "--all", "--target", first, "sh", "-c", f"cd {SOURCE} && {line}")
+
+    def files(self):
+        names = {str(path.relative_to(self._folder)) for path in self._folder.rglob("*")
+                 if path.is_symlink() or path.is_file()}
+        return {name for name in names if not RESTLESS.match(name)}
+
+
+def read_lines():
+    """What the README says to type, by whom it is for."""
+    part = (SOURCE / "README.md").read_text().split("## Installing it")[1].split("\n## ")[0]
+    lines = [line.partition("    #")[0].strip() for block in part.split("```")[1::2]
+             for line in block.splitlines() if line]
+    return ([line for line in lines if not line.startswith(("sudo", "python3"))],
+            [line for line in lines if line.startswith("sudo")])
+
+
+def open_link(container, machine, appliance):
+    """As a desktop does that finds the program for it."""
+    machine.offer_session(appliance, '#!/bin/sh\necho "$2" >/root/invitation\nexit\n')
+    entry = container.run("cat /usr/share/applications/harlen-url-harlen-example.desktop")
+    program = re.search("Exec=(.*) %u", entry)[1]
+    start = quote("session 4711, which begins with a link")
+    container.run(f"{program} 'harlen-example:?supportSessionStartInfo={start}'")
+    wait_for("the session", lambda: "4711" in container.run("cat /root/invitation || :"))
+    container.run("rm /root/invitation")
+
+
+def main(debian=None):
+    with ExitStack() as stack:
+        if not debian:
+            # Below a folder that is only ours, as this one is "/" for all users there.
+            debian = stack.enter_context(tempfile.TemporaryDirectory(dir="/var/tmp")) + "/debian"
+            run("debootstrap", "--variant=minbase", f"--include={PACKAGES}", "bookworm", debian,
+                "http://deb.debian.org/debian")
+        container = Container(Path(debian))
+        here, there = read_lines()
+        install, verify, remove = there
+        for line in here:
+            say(line)
+            run("sh", "-c", line, cwd=SOURCE)
+
+        process = stack.enter_context(running(
+            sys.executable, "-B", SOURCE / "tests/appliance", "--json", "--port", 8443,
+            "--certificates", SOURCE / "build/appliance",
+            stdin=subprocess.PIPE, stdout=subprocess.PIPE))
+        appliance = Appliance(process, lambda text: None)
+        appliance.welcome("key", PROMPT | {"isAdHocSpawningEnabled": 1})
+        machine = Machine(Path(stack.enter_context(tempfile.TemporaryDirectory())),
+                          SOURCE / "build/release")
+
+        before = container.files()
+        with container.booted():
+            say(f"{install}\n{container.run(install).strip()}")
+            appliance.wait("thinHarlenAuthenticate")
+        with container.booted():
+            say(f"after a restart: {verify}")
+            appliance.wait("thinHarlenAuthenticate")
+            if container.run(verify) != "0\n":
+                raise Failure("the agent isn't online")
+            open_link(container, machine, appliance)
+            say(f"{remove}\n{container.run(remove).strip()}")
+            appliance.wait("thinHarlenUnharl")
+            if processes := container.run("pgrep harlen || :"):
+                raise Failure(f"{processes} still run")
+        if left := container.files() ^ before:
+            raise Failure(f"these files are left or missing: {left}")
+
+
+if __name__ == "__main__":
+    main(*sys.argv[1:])
