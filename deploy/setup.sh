@@ -229,6 +229,8 @@ install_agent() {
     elif [ "$scope" = user ] && [ -z "$machine" ] && [ -d /var/lib/harlen ]; then
         fail "This machine has an agent for everybody. You can't have one beside it."
     fi
+    # A removal takes it along.
+    [ -d "$data/secure" ] || [ ! -e "$data" ] || fail "$data isn't the agent's. Choose another folder."
     unpack
     take_over_settings
     check

@@ -6,6 +6,7 @@ import sys
 import time
 import unittest
 import zlib
+from contextlib import suppress
 from pathlib import Path
 
 UPGRADE = (b"GET /ns HTTP/1.1\r\nConnection: upgrade\r\nhost: localhost\r\n"
@@ -121,8 +122,12 @@ class Appliance(unittest.TestCase):
         self.event("done")
         with self.assertRaises(ConnectionRefusedError):
             self.connect()
-        time.sleep(2)
-        self.connect()
+        end = time.monotonic() + 60
+        while time.monotonic() < end:
+            with suppress(ConnectionRefusedError):
+                return self.connect()
+            time.sleep(0.1)
+        self.fail("it stays away")
 
     def test_complains_and_goes_on(self):
         agent = self.log_in()
