@@ -3,24 +3,10 @@
 #include "agent/button/callback_button_deployer.h"
 #include "app/legacy_installation.h"
 #include "app/session_link.h"
-#include "host/shell/shortcuts.h"
 #include "log/log.h"
 #include "platform/folders.h"
 
 namespace {
-
-void logFailure(host::ErrorCode error) {
-    if (error)
-        LOG(HARLEN_CLIENT, ERROR) << "URL Handlers -- " << host::errorText(error);
-}
-
-void cleanup_url_associations(bool machineWide) {
-    TRACE(HARLEN_CLIENT, DBG1, "cleanup_url_associations");
-    const std::string scheme = dharl::urlSchemeName();
-    LOG(HARLEN_CLIENT, DBG1) << "Cleaning up URL Handlers [" << machineWide << "] [" << scheme
-                             << "]";
-    logFailure(host::removeUrlScheme(scheme, machineWide));
-}
 
 void cleanup_tmp_data() {
     TRACE(HARLEN_CLIENT, DBG1, "cleanup_tmp_data");
@@ -29,15 +15,6 @@ void cleanup_tmp_data() {
 }
 
 }  // namespace
-
-void setup_url_associations(bool machineWide) {
-    TRACE(HARLEN_CLIENT, DBG1, "setup_url_associations");
-    const std::string scheme = dharl::urlSchemeName();
-    LOG(HARLEN_CLIENT, DBG1) << "Setting up URL Handlers [" << machineWide << "] [" << scheme
-                             << "]";
-    logFailure(host::registerUrlScheme(
-        scheme, {CEnvironment::GetExePath().path(), "--launch-session"}, machineWide));
-}
 
 void installer_system_setup() {
     TRACE(HARLEN_CLIENT, DBG1, "installer_system_setup");

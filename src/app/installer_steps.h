@@ -6,5 +6,3 @@ void installer_system_setup();
 void installer_user_setup();
 void installer_system_cleanup();
 void installer_user_cleanup();
-
-void setup_url_associations(bool machineWide);

@@ -6,7 +6,7 @@
 #include <stdexcept>
 
 #include "agent/core/product_type.h"
-#include "agent/start/deploy_parameters.h"
+#include "app/deploy_parameters.h"
 #include "app/launch.h"
 #include "app/legacy_installation.h"
 #include "app/run.h"

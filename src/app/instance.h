@@ -7,7 +7,7 @@
 #include "agent/core/harlen_client_direct.h"
 #include "agent/remote/harlen_client_proxied_server.h"
 #include "agent/remote/proxied_proxy_gui_client.h"
-#include "agent/start/application_context.h"
+#include "app/application_context.h"
 #include "runtime/context.h"
 
 namespace dharl {

@@ -3,8 +3,8 @@
 #include <stdexcept>
 
 #include "agent/update/installation.h"
-#include "app/installer_steps.h"
 #include "app/run.h"
+#include "app/session_link.h"
 #include "config/ini_file_config_db.h"
 #include "config/site_settings.h"
 #include "host/files.h"

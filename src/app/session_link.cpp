@@ -4,7 +4,9 @@
 #include <stdexcept>
 
 #include "config/site_settings.h"
+#include "host/shell/shortcuts.h"
 #include "log/log.h"
+#include "platform/folders.h"
 #include "socket/http_text.h"
 #include "text/strings.h"
 #include "text/uri.h"
@@ -12,6 +14,13 @@
 namespace {
 
 constexpr auto startInfoKey = "supportSessionStartInfo";
+
+// In lower case, as the letters' case means nothing in links.
+std::string urlSchemeName() {
+    std::string company = toLower(getSiteSetting("COMPANY"));
+    std::ranges::replace(company, '_', '-');  // no scheme may have one
+    return "harlen-" + company;
+}
 
 bool isDefaultPort(const std::string& scheme, int port) {
     return port == 0 || (scheme == "http" && port == 80) || (scheme == "https" && port == 443);
@@ -40,13 +49,12 @@ std::string loggable(const net::uri& link) {
     return text;
 }
 
-}  // namespace
-
-std::string dharl::urlSchemeName() {
-    std::string company = toLower(getSiteSetting("COMPANY"));
-    std::ranges::replace(company, '_', '-');  // no scheme may have one
-    return "harlen-" + company;
+void logFailure(host::ErrorCode error) {
+    if (error)
+        LOG(HARLEN_CLIENT, ERROR) << "URL Handlers -- " << host::errorText(error);
 }
+
+}  // namespace
 
 std::optional<std::string> dharl::startInfoOf(std::string_view text) {
     // Some browsers hand it over in quotes.
@@ -61,4 +69,21 @@ std::optional<std::string> dharl::startInfoOf(std::string_view text) {
     }
     const auto found = std::ranges::find(pairs, startInfoKey, &decltype(pairs)::value_type::first);
     return found == pairs.end() ? "" : found->second;
+}
+
+void setup_url_associations(bool machineWide) {
+    TRACE(HARLEN_CLIENT, DBG1, "setup_url_associations");
+    const std::string scheme = urlSchemeName();
+    LOG(HARLEN_CLIENT, DBG1) << "Setting up URL Handlers [" << machineWide << "] [" << scheme
+                             << "]";
+    logFailure(host::registerUrlScheme(
+        scheme, {CEnvironment::GetExePath().path(), "--launch-session"}, machineWide));
+}
+
+void cleanup_url_associations(bool machineWide) {
+    TRACE(HARLEN_CLIENT, DBG1, "cleanup_url_associations");
+    const std::string scheme = urlSchemeName();
+    LOG(HARLEN_CLIENT, DBG1) << "Cleaning up URL Handlers [" << machineWide << "] [" << scheme
+                             << "]";
+    logFailure(host::removeUrlScheme(scheme, machineWide));
 }

@@ -3,14 +3,17 @@
 #include <optional>
 #include <string>
 
-namespace dharl {
+// The links by which a web page starts a session: "harlen-acme:?supportSessionStartInfo=...".
 
-// What the links begin with by which a web page starts a session: "harlen-acme". In lower case, as
-// the letters' case means nothing in links.
-std::string urlSchemeName();
+namespace dharl {
 
 // What such a link says of the session. Nothing when it is another kind of link, which is logged.
 // Throws net::uri_syntax_error and net::percent_decoding_error.
 std::optional<std::string> startInfoOf(std::string_view link);
 
 }  // namespace dharl
+
+// Has this program open such links, for all users or for this one, or no longer. What goes wrong is
+// logged.
+void setup_url_associations(bool machineWide);
+void cleanup_url_associations(bool machineWide);

@@ -1,6 +1,6 @@
 #include "net/proxy_config.h"
 
-#include "host/proxy_settings.h"
+#include "host/proxy/proxy_settings.h"
 #include "log/log.h"
 #include "net/proxy_resolver.h"
 #include "text/strings.h"

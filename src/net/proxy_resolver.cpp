@@ -1,8 +1,8 @@
 #include "net/proxy_resolver.h"
 
 #include "config/settings_file.h"
-#include "host/pac.h"
-#include "host/proxy_settings.h"
+#include "host/proxy/pac.h"
+#include "host/proxy/proxy_settings.h"
 #include "log/log.h"
 #include "net/proxy_logon.h"
 #include "security/winnt_credential.h"

@@ -3,7 +3,7 @@
 #include <string>
 
 #include "agent/common/logic_interface.h"
-#include "agent/start/nls_context.h"
+#include "agent/languages/nls_context.h"
 #include "wire/harlen_client_config.h"
 
 namespace harlen {

@@ -5,8 +5,8 @@
 
 #include "agent/common/callback_button.h"
 #include "agent/common/logic_interface.h"
-#include "agent/endpoint/session_client.h"
-#include "agent/start/nls_context.h"
+#include "agent/languages/nls_context.h"
+#include "agent/support/session_client.h"
 #include "runtime/thread.h"
 
 namespace harlen {

@@ -5,8 +5,8 @@
 
 #include "agent/common/harlen_client.h"
 #include "agent/core/logic.h"
-#include "agent/endpoint/session_client.h"
 #include "agent/jobs/endpoint_jobs.h"
+#include "agent/support/session_client.h"
 #include "state/state_constant.h"
 
 // The agent itself, in the service: its logic, with the states and actions by which others see and

@@ -1,4 +1,4 @@
-#include "agent/start/nls_context.h"
+#include "agent/languages/nls_context.h"
 
 #include <gmock/gmock.h>
 

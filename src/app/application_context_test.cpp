@@ -1,4 +1,4 @@
-#include "agent/start/application_context.h"
+#include "app/application_context.h"
 
 #include <gmock/gmock.h>
 

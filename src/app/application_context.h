@@ -1,6 +1,6 @@
 #pragma once
 
-#include "agent/start/nls_context.h"
+#include "agent/languages/nls_context.h"
 #include "config/config_db.h"
 #include "net/fennor_connection_factory.h"
 

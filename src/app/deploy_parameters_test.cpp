@@ -1,4 +1,4 @@
-#include "agent/start/deploy_parameters.h"
+#include "app/deploy_parameters.h"
 
 #include <gmock/gmock.h>
 

@@ -1,11 +1,11 @@
-#include "host/proxy_settings.h"
+#include "host/proxy/proxy_settings.h"
 
 #include <algorithm>
 #include <cstdlib>
 #include <sstream>
 
-#include "host/dhcp_lease.h"
 #include "host/files.h"
+#include "host/proxy/dhcp_lease.h"
 #include "host/registry.h"
 #include "host/root.h"
 

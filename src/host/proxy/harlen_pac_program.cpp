@@ -18,7 +18,7 @@
 #include <cstdlib>
 #include <string>
 
-#include "host/pac_functions.h"
+#include "host/proxy/pac_functions.h"
 
 namespace {
 

@@ -1,4 +1,4 @@
-#include "host/proxy_settings.h"
+#include "host/proxy/proxy_settings.h"
 
 #include <gtest/gtest.h>
 

@@ -1,4 +1,4 @@
-#include "host/dhcp_lease.h"
+#include "host/proxy/dhcp_lease.h"
 
 #include <arpa/inet.h>
 

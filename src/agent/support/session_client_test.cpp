@@ -1,4 +1,4 @@
-#include "agent/endpoint/session_client.h"
+#include "agent/support/session_client.h"
 
 #include <gtest/gtest.h>
 #include <sys/resource.h>

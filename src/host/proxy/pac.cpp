@@ -1,4 +1,4 @@
-#include "host/pac.h"
+#include "host/proxy/pac.h"
 
 #include <fcntl.h>
 #include <unistd.h>

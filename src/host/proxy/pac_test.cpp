@@ -1,4 +1,4 @@
-#include "host/pac.h"
+#include "host/proxy/pac.h"
 
 #include <gtest/gtest.h>
 #include <unistd.h>
