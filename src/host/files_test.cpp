@@ -117,8 +117,8 @@ TEST_F(Files, LockEndsWithItsHolder) {
     ASSERT_EQ(pipe(ready), 0);
     const pid_t holder = inChild([&] {
         const auto held = FileLock::take(m_path, Wait{0ms});
-        write(ready[1], "", 1);
-        pause();
+        if (write(ready[1], "", 1) == 1)
+            pause();
     });
     char byte;
     ASSERT_EQ(read(ready[0], &byte, 1), 1);
