@@ -4,10 +4,9 @@
 #include <cstdlib>
 
 #include "config/ini_file_config_db.h"
-#include "config/site_settings.h"
+#include "config/testing.h"
 #include "net/connection_factory.h"
 #include "peers/server.h"
-#include "text/escaped_text.h"
 
 // The way to an appliance that can be reached directly, up to its consent to another protocol,
 // beside curl with the same request. Curl's time is its own account, without the start of the
@@ -21,7 +20,8 @@ void connect(benchmark::State& state) {
     const host::TestHost machine;
     const host::TestCertificates certificates(machine);
     certificates.make("server", "/CN=Server", {"subjectAltName=DNS:localhost"});
-    setSiteSetting("CACERT", escapedVectorToText({certificates.der("server")}));
+    TestSite site;
+    site.trust({certificates.der("server")});
     peers::Server server([&](CTCPSocket& client) {
         const auto secure = peers::startTLS(client, peers::identity(certificates, "server"));
         peers::readHead(*secure);

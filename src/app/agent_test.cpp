@@ -2,7 +2,6 @@
 
 #include <gmock/gmock.h>
 
-#include <csignal>
 #include <future>
 
 #include "agent/common/settings.h"
@@ -24,14 +23,11 @@ namespace {
 class Agent : public Installation {
 protected:
     Agent() {
-        signal(SIGPIPE, SIG_IGN);
         m_machine.set({{"sessions", nlohmann::json::array()}});
         m_machine.system("/etc/harlen/tavlo.ini", "[tavlo/agent]\noutput=" + path("log") +
                                                       "\ncategory.ALL=Info\ncategory.DATO=Dbg3\n");
         m_site.set("WWWHOST", "localhost");
-        m_site.set("HOSTS", m_appliance.host());
         m_site.set("ACCEPT_CODE_SIGNING_CERT_SUBJECTS", "/O=Org;");
-        m_site.trust({m_appliance.authority()});
         m_site.install(path("agent"));
 
         m_supervisor = *host::start({std::string(getenv("VORLA_PROGRAMS")) + "/harlen-services"});
@@ -77,7 +73,7 @@ protected:
         EXPECT_TRUE(processes().empty());
     }
 
-    peers::Appliance m_appliance{m_machine};
+    peers::Appliance m_appliance{m_machine, m_site};
     CINIFileConfigDB m_stored{path("data/secure/settings.ini")};  // the agent's
     AServiceWin32 m_service{"agent", 5s};
     pid_t m_supervisor;
@@ -129,7 +125,7 @@ TEST_F(Agent, showsItselfInTheSessionsOfUsers) {
 }
 
 TEST_F(Agent, startsSessionsFromLinksIfTheSiteAllowsIt) {
-    const TestInstallers installers(m_machine);
+    const TestInstallers installers(m_machine, m_site);
     const std::string client = installers.make("client.run"), startInfo(30, 'i');
     std::filesystem::permissions(client, std::filesystem::perms(0755));
     std::ostringstream content;
@@ -167,7 +163,7 @@ TEST_F(Agent, startsSessionsFromLinksIfTheSiteAllowsIt) {
 }
 
 TEST_F(Agent, startsAgainWithItsUpgrade) {
-    const TestInstallers installers(m_machine);
+    const TestInstallers installers(m_machine, m_site);
     m_appliance.on("asksForBuild", {"answer 101", "line 25.1;r2;d2;|winNT-64=r2"});
     m_appliance.on("needsUpdate", {"install " + installers.make("setup.run"), "close"});
     ASSERT_TRUE(m_service.Start());

@@ -7,7 +7,6 @@
 #include "agent/update/installation.h"
 #include "app/run.h"
 #include "app/testing.h"
-#include "config/site_settings.h"
 #include "platform/folders.h"
 
 using testing::HasSubstr;
@@ -20,8 +19,7 @@ namespace {
 
 int beAgent() {
     setupAppDataDir(getenv("HARLEN_HOST_ROOT") + std::string("data"));
-    setSiteSetting("WWWHOST", "www.example");
-    setSiteSetting("DOVOVI_CLIENT_CNAME", "client");
+    const TestSite site{{"WWWHOST", "www.example"}, {"DOVOVI_CLIENT_CNAME", "client"}};
     legacyInstallDir() = "of a failed downgrade";
     installer_about_to_upgrade({getenv("VERSION"), "r", "d"});
     std::cout << legacyInstallDir();

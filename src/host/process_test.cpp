@@ -107,7 +107,6 @@ TEST_F(Process, startsCleanWhateverOtherThreadsOpen) {
             }
         });
     }
-    signal(SIGPIPE, SIG_IGN);
     std::vector<std::thread> starters;
     for (int i = 0; i < 4; ++i) {
         starters.emplace_back([&] {
@@ -125,7 +124,6 @@ TEST_F(Process, startsCleanWhateverOtherThreadsOpen) {
     stop = true;
     for (std::thread& opener : openers)
         opener.join();
-    signal(SIGPIPE, SIG_DFL);
 }
 
 TEST_F(Process, outputIsWholeAndEndsWithTheProgram) {

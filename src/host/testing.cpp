@@ -2,6 +2,7 @@
 
 #include <sys/stat.h>
 
+#include <csignal>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
@@ -48,6 +49,7 @@ std::vector<pid_t> childrenOf(pid_t process) {
 }
 
 TestHost::TestHost() {
+    signal(SIGPIPE, SIG_IGN);
     std::string path = std::filesystem::temp_directory_path() / "harlen-XXXXXX";
     if (!mkdtemp(path.data()))
         throw std::runtime_error("can't make " + path);

@@ -28,7 +28,8 @@ std::vector<pid_t> childrenOf(pid_t process);
 
 // A machine of its own for one test: a fresh host root, named in the environment, so that this
 // process and all that it starts see it. Its `system/` is empty, so files of the operating system
-// that the test doesn't put there are missing. Make it before any thread starts.
+// that the test doesn't put there are missing. SIGPIPE is ignored from then on, as in our programs.
+// Make it before any thread starts.
 //
 //     host::TestHost machine;
 //     machine.set({{"uptime", 599}, {"fail", {{"process.start", 1260}}}});

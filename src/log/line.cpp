@@ -5,7 +5,6 @@
 #include <algorithm>
 #include <cerrno>
 #include <cstdio>
-#include <span>
 
 #include "host/clock.h"
 #include "text/strings.h"
@@ -50,15 +49,6 @@ constexpr std::string_view levelNames[] = {
 };
 static_assert(std::size(levelNames) == levelCount);
 
-template <class T>
-std::optional<T> find(std::span<const std::string_view> names, std::string_view name) {
-    const auto found = std::ranges::find_if(
-        names, [=](std::string_view each) { return equalsIgnoreCase(each, name); });
-    if (found == names.end())
-        return {};
-    return T(found - names.begin());
-}
-
 // In columns of at least `width`, filled with `fill` on the left.
 template <class T>
 void appendNumber(std::string& to, T number, size_t width, char fill, int base = 10) {
@@ -89,11 +79,12 @@ std::string_view nameOf(Category category) {
 std::string_view nameOf(Level level) {
     return levelNames[size_t(level)];
 }
-std::optional<Category> categoryOf(std::string_view name) {
-    return find<Category>(categoryNames, name);
-}
 std::optional<Level> levelOf(std::string_view name) {
-    return find<Level>(levelNames, name);
+    const auto found = std::ranges::find_if(
+        levelNames, [=](std::string_view each) { return equalsIgnoreCase(each, name); });
+    if (found == std::end(levelNames))
+        return {};
+    return Level(found - std::begin(levelNames));
 }
 
 std::string localTimeText(std::chrono::seconds time) {

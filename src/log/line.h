@@ -12,7 +12,6 @@ namespace tavlo {
 // As lines show them. The configuration may write them in any case.
 std::string_view nameOf(Category category);
 std::string_view nameOf(Level level);
-std::optional<Category> categoryOf(std::string_view name);
 std::optional<Level> levelOf(std::string_view name);
 
 struct Line {

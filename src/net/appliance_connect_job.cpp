@@ -31,7 +31,7 @@ auto connectorFor(net::ProxyServer::Scheme scheme) -> decltype(&net::connectDire
 
 // The answer with its headers. None when it doesn't come in time.
 std::optional<CHTTPResponse> ask(CTCPSocket& socket, CHTTPRequest& request,
-                                 const AbortFlag& abort) {
+                                 const host::AbortFlag& abort) {
     request.setHeader("X-Ns-Company", getSiteSetting("COMPANY"));
     try {
         return request.beginResponse(socket, {std::chrono::seconds(30), &abort});
@@ -109,7 +109,7 @@ int ApplianceConnectJob::startTLS(const host::Wait& wait) {
     return net::Connected;
 }
 
-int ApplianceConnectJob::upgrade(const AbortFlag& abort) {
+int ApplianceConnectJob::upgrade(const host::AbortFlag& abort) {
     CHTTPRequest request(m_route.destination.host(), CHTTPRequest::Get11, "/ns");
     request.setHeader("Connection", "upgrade");
     request.setHeader("Upgrade", m_request.protocol);
@@ -127,7 +127,7 @@ int ApplianceConnectJob::upgrade(const AbortFlag& abort) {
     return net::HandshakeFailed;
 }
 
-int ApplianceConnectJob::ping(const AbortFlag& abort) {
+int ApplianceConnectJob::ping(const host::AbortFlag& abort) {
     LOG(SOCK_PROXY, DBG1) << "pingpong test";
     const std::string id = std::to_string(std::rand() % 1000000);
     CHTTPRequest request(m_route.destination.host(), CHTTPRequest::Head11, "/np");

@@ -31,8 +31,8 @@ public:
 private:
     int openTunnel(const host::Wait& wait);
     int startTLS(const host::Wait& wait);
-    int upgrade(const AbortFlag& abort);
-    int ping(const AbortFlag& abort);
+    int upgrade(const host::AbortFlag& abort);
+    int ping(const host::AbortFlag& abort);
 
     const ProxyCandidate m_route;
     const Request m_request;

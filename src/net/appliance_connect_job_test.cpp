@@ -5,10 +5,9 @@
 
 #include <optional>
 
-#include "config/site_settings.h"
+#include "config/testing.h"
 #include "log/config.h"
 #include "peers/server.h"
-#include "text/escaped_text.h"
 
 using Job = ApplianceConnectJob;
 using namespace std::chrono_literals;
@@ -20,10 +19,8 @@ protected:
     Appliance() {
         m_certificates.make("root", "/CN=Root", {"basicConstraints=critical,CA:TRUE"});
         m_certificates.make("server", "/CN=Server", {"subjectAltName=DNS:localhost"}, "root");
-        setSiteSetting("CACERT", escapedVectorToText({m_certificates.der("root")}));
-        setSiteSetting("COMPANY", "acme");
+        m_site.trust({m_certificates.der("root")});
     }
-    ~Appliance() override { clearSiteSettings(); }
 
     // Serves each request with the answer, in which "ECHO" is the request's own.
     peers::Server::Serve answering(std::string answer, const std::string& identity = "server") {
@@ -46,8 +43,9 @@ protected:
 
     host::TestHost m_machine;
     host::TestCertificates m_certificates{m_machine};
+    TestSite m_site{{"COMPANY", "acme"}};
     std::string m_request;
-    const AbortFlag m_abort = false;
+    const host::AbortFlag m_abort = false;
 };
 
 TEST_F(Appliance, leavesTheNextProtocolsFirstByteToTheCaller) {
@@ -113,7 +111,7 @@ TEST_F(Appliance, saysNothingToSomebodyElse) {
 }
 
 TEST_F(Appliance, endsWhenTheTLSHandshakeDoesNot) {
-    const AbortFlag cancelled = true;
+    const host::AbortFlag cancelled = true;
     peers::Server server(peers::stall);
     EXPECT_EQ(make(server, Job::Plain).Connect({300ms, &m_abort}), net::TLSFailed);
     EXPECT_EQ(make(server, Job::Plain).Connect({1min, &cancelled}), net::Cancelled);

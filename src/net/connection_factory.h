@@ -35,6 +35,7 @@ struct ConnectionSettings {
 // How a connection comes about, by files:
 //
 //     connection_factory      when to look for proxies, and whom to ask for their passwords
+//     proxy_detection         a search on request, if need be as the user at the console
 //     proxy_config_db         the routes known by now, and what each attempt teaches
 //     proxy_gathering         for a search: those that the machine, its users and scripts name
 //     route_runner            tries them on the threads of a threaded_connector

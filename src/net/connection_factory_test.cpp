@@ -8,14 +8,13 @@
 
 #include "config/ini_file_config_db.h"
 #include "config/registry_config_db.h"
-#include "config/site_settings.h"
+#include "config/testing.h"
 #include "peers/server.h"
 #include "platform/base64.h"
 #include "runtime/clocks.h"
 #include "runtime/thread.h"
 #include "security/secure_text.h"
 #include "security/username_password_credential.h"
-#include "text/escaped_text.h"
 #include "text/strings.h"
 
 using namespace std::chrono_literals;
@@ -80,12 +79,10 @@ public:
 class Factory : public testing::Test {
 protected:
     Factory() {
-        setSiteSetting("CACERT", escapedVectorToText({m_certificates.der("authority")}));
-        setSiteSetting("COMPANY", "acme");
-        setSiteSetting("HOSTS", "no port/localhost:" + std::to_string(m_appliance.port()));
+        m_site.trust({m_certificates.der("authority")});
+        m_site.set("HOSTS", "no port/localhost:" + std::to_string(m_appliance.port()));
         m_factory.setAllowAutoProxy(false);
     }
-    ~Factory() override { clearSiteSettings(); }
 
     std::unique_ptr<CTCPSocket> connect(const std::string& host = "localhost") {
         return m_factory.connectApp({host + ":" + std::to_string(m_appliance.port())}, protocol,
@@ -98,6 +95,7 @@ protected:
     host::TestHost m_machine;
     const Appliance m_appliance{m_machine};
     const host::TestCertificates m_certificates{m_machine};
+    TestSite m_site{{"COMPANY", "acme"}};
     CINIFileConfigDB m_store{m_machine.path() + "proxy.ini"};
     FakeGUI m_gui;
     CFennorConnectionFactory m_factory{m_store, &m_gui, 's'};
@@ -186,7 +184,7 @@ TEST_F(Factory, detectsWithoutWaitingForASilentProxy) {
         peers::send(*secure,
                     "HTTP/1.1 204 Fine\r\n" + head.substr(head.find("X-Request-Id")) + "\r\n");
     });
-    setSiteSetting("HOSTS", "localhost:" + std::to_string(appliance.port()));
+    m_site.set("HOSTS", "localhost:" + std::to_string(appliance.port()));
     EXPECT_TRUE(m_factory.detectProxy(100, false));
     EXPECT_EQ(m_factory.getLastGoodProxy()->proxy.scheme, ProxyServer::Direct);
 }

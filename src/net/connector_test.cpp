@@ -35,7 +35,7 @@ protected:
 
     host::TestHost m_machine;
     const tavlo::Capture m_log{tavlo::Category::SOCK_PROXY};
-    const AbortFlag m_abort = false;
+    const host::AbortFlag m_abort = false;
 
 private:
     std::string m_heard;

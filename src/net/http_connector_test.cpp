@@ -127,7 +127,7 @@ protected:
     host::TestNtlm m_ntlm{m_machine};
     const tavlo::Capture m_log{tavlo::Category::SOCK_PROXY};
     std::shared_ptr<ICredential> m_credential;
-    const AbortFlag m_abort = false;
+    const host::AbortFlag m_abort = false;
     bool m_authRequired = false;
     std::vector<std::string> m_requests;
     std::optional<peers::Server> m_server;

@@ -1,6 +1,6 @@
 #include <gtest/gtest.h>
 
-#include "config/site_settings.h"
+#include "config/testing.h"
 #include "host/test_network.h"
 #include "host/testing.h"
 #include "net/proxy_config.h"
@@ -44,14 +44,13 @@ TEST(MDNSProxies, areTheTwoOfLowestWeight) {
     const host::TestHost machine;
     if (!host::TestNetwork())
         GTEST_SKIP() << host::TestNetwork::reason;
-    setSiteSetting("COMPANY", "acme");
+    const TestSite site{{"COMPANY", "acme"}};
     using Proxies = std::vector<std::string>;
     const std::string one = "\x0a\1\1\1", two = "\x0a\1\1\2", three = "\x0a\1\1\3";
     EXPECT_EQ(proxiesOf({{"b", 5, 3128, one}, {"a", 9, 0, two}, {"a", 1, 1, three}}),
               (Proxies{"10.1.1.1:3128", "10.1.1.2:80"}));
     EXPECT_EQ(proxiesOf({{"c", 10, 1, one}, {"b", 0, 2, two}, {"a", 0, 3, ""}}),
               (Proxies{"", "10.1.1.2:2"}));
-    clearSiteSettings();
 }
 
 }  // namespace

@@ -8,6 +8,7 @@
 #include "config/ini_file_config_db.h"
 #include "config/registry_config_db.h"
 #include "config/site_settings.h"
+#include "config/testing.h"
 #include "host/files.h"
 #include "host/registry.h"
 #include "host/test_certificates.h"
@@ -16,7 +17,6 @@
 #include "peers/server.h"
 #include "security/secure_text.h"
 #include "security/username_password_credential.h"
-#include "text/escaped_text.h"
 
 using net::HostPortPair;
 using net::ProxyServer;
@@ -26,20 +26,14 @@ namespace {
 
 const std::string host = "appliance.invalid:443";  // which only the proxy can reach
 
-// Both the test and the process that it starts get them from here.
-void loadSite() {
-    setSiteSetting("CACERT", host::contentOf(getenv("HARLEN_HOST_ROOT") + std::string("/site")));
-}
-
 class Detection : public testing::Test {
 protected:
     Detection() {
         m_certificates.make("root", "/CN=Root", {"basicConstraints=critical,CA:TRUE"});
         m_certificates.make("server", "/CN=Server", {"subjectAltName=DNS:appliance.invalid"},
                             "root");
-        std::ofstream(m_machine.path() + "site")
-            << escapedVectorToText({m_certificates.der("root")});
-        loadSite();
+        m_site.trust({m_certificates.der("root")});
+        m_site.install(m_machine.path());
         // Root's own settings don't count, so another user sits before the machine.
         const ::host::User user = ::host::userOf(geteuid() == 0 ? 1 : geteuid());
         m_machine.set({{"consoleSession", 2}, {"sessions", {{{"id", 2}, {"user", user.name}}}}});
@@ -51,7 +45,6 @@ protected:
                        {1, "http://127.0.0.1:" + std::to_string(m_scripts.port()) + "/proxy.pac"});
         m_dataFolder = ::host::folder(::host::Folder::UserData);
     }
-    ~Detection() override { clearSiteSettings(); }
 
     // A proxy with the appliance behind it, for those who know the password.
     void serve(CTCPSocket& client) const {
@@ -82,6 +75,7 @@ protected:
 
     ::host::TestHost m_machine;
     const ::host::TestCertificates m_certificates{m_machine};
+    TestSite m_site;
     peers::Server m_proxy{[this](CTCPSocket& client) { serve(client); }};
     peers::Server m_scripts{[this](CTCPSocket& client) { serveScript(client); }};
     std::string m_dataFolder;  // of that user
@@ -172,7 +166,7 @@ class Ada : public ProxyGUI {
 
 int main(int count, char** arguments) {
     if (CCmdLineArgs::current().size() > 2)
-        loadSite();
+        loadSiteSettings(getenv("HARLEN_HOST_ROOT") + std::string("server.lic"));
     Ada ada;
     CConnectionFactory::main_hook(CCmdLineArgs::current(), &ada);
     testing::InitGoogleTest(&count, arguments);

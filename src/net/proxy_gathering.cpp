@@ -65,7 +65,7 @@ struct ScriptRun {
     std::vector<HostPortPair> destinations;
     std::vector<std::string> pacUrls;
     KnownRoutes known;
-    AbortFlag abort = false;
+    host::AbortFlag abort = false;
     std::mutex mutex;
     std::vector<ProxyCandidate> found;  // and not yet taken
 

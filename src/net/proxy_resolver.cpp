@@ -31,7 +31,7 @@ std::string authorityOf(const uri& address) {
 }
 
 std::unique_ptr<CTCPSocket> connect(const HostPortPair& server, bool useTLS,
-                                    const AbortFlag& abort) {
+                                    const host::AbortFlag& abort) {
     std::unique_ptr<CTCPSocket> socket;
     if (useTLS)
         socket = std::make_unique<CTCPSSLClientSocket>();
@@ -47,7 +47,7 @@ std::unique_ptr<CTCPSocket> connect(const HostPortPair& server, bool useTLS,
 
 // Logs on as this process where the server wants that. Throws std::exception when there is no
 // complete answer.
-CHTTPResponse get(const uri& address, const AbortFlag& abort) {
+CHTTPResponse get(const uri& address, const host::AbortFlag& abort) {
     const bool useTLS = equalsIgnoreCase(address.scheme, "https");
     if (!useTLS && !equalsIgnoreCase(address.scheme, "http"))
         throw std::runtime_error("unsupported scheme " + address.scheme);
@@ -78,7 +78,7 @@ CHTTPResponse get(const uri& address, const AbortFlag& abort) {
     }
 }
 
-host::Result<std::string> fetch(std::string url, const AbortFlag& abort) {
+host::Result<std::string> fetch(std::string url, const host::AbortFlag& abort) {
     const host::Waiting waiting({connectTimeout});
     try {
         for (int i = 0; i <= mostRedirections; ++i) {
@@ -103,7 +103,7 @@ host::Result<std::string> fetch(std::string url, const AbortFlag& abort) {
 }
 
 // The script of the network that this machine is in.
-host::Result<std::string> discover(const AbortFlag& abort) {
+host::Result<std::string> discover(const host::AbortFlag& abort) {
     std::vector<std::string> urls = host::pacCandidates();
     urls.push_back("http://wpad/wpad.dat");
     const SocketWatch watch({connectTimeout + exchangeTimeout, &abort});

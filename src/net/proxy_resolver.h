@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "host/error.h"
+#include "host/wait.h"
 #include "socket/proxy_server.h"
 #include "socket/socket.h"
 
@@ -19,7 +20,7 @@ using ProxyServerList = std::vector<ProxyServer>;
 // is set the others return within a quarter second.
 class ProxyResolver {
 public:
-    explicit ProxyResolver(const AbortFlag& abort) : m_abort(abort) {}
+    explicit ProxyResolver(const host::AbortFlag& abort) : m_abort(abort) {}
 
     void SetPacURL(const std::string& url);  // empty: the network tells where its script is
 
@@ -30,7 +31,7 @@ public:
 private:
     host::Result<std::string> evaluate(const std::string& url, const std::string& host);
 
-    const AbortFlag& m_abort;
+    const host::AbortFlag& m_abort;
     std::string m_pacUrl;
     std::optional<std::string> m_script;
 };

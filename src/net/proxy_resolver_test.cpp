@@ -27,7 +27,7 @@ protected:
 
     host::TestHost m_machine;
     const host::TestNtlm m_ntlm{m_machine};  // whose user is also the one that runs this process
-    const AbortFlag m_abort = false;
+    const host::AbortFlag m_abort = false;
 };
 
 const std::string wantsLogon = "HTTP/1.1 401 Who?\r\nContent-Length: 4\r\n";

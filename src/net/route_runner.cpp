@@ -51,7 +51,7 @@ RouteResults tryRoutes(const GatheredRoutes& gathered,
     }
     bool areScriptsAsked = false;
     connector.run({.all = wait, .eachJob = 60s, .threads = 10}, onResult,
-                  [&](const AbortFlag& abort) {
+                  [&](const host::AbortFlag& abort) {
                       if (!std::exchange(areScriptsAsked, true))
                           resolveProxyScripts(destinations, gathered, {scriptTimeout, &abort}, add);
                   });

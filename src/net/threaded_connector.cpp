@@ -135,7 +135,7 @@ private:
     size_t m_working;  // threads
     bool m_isAsking = false;
     bool m_hasNewJobs = true;  // since the last question
-    AbortFlag m_cancelled = false;
+    host::AbortFlag m_cancelled = false;
 };
 
 void ThreadedConnector::addJob(std::shared_ptr<ConnectJob> job) {

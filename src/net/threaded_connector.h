@@ -13,7 +13,7 @@ namespace net {
 // another, or some side by side.
 //
 //     connector.addJob(std::make_shared<ApplianceConnectJob>(route, request));
-//     connector.run({.all = 60s}, [&](ConnectJob& job, int result) {
+//     connector.run({.all = {60s}}, [&](ConnectJob& job, int result) {
 //         if (result == Connected) {
 //             socket = job.takeSocket();
 //             connector.shutdown();
@@ -38,7 +38,7 @@ public:
     // When a thread is free and there is no job for it. Jobs that it adds are run; when it adds
     // none, the run ends with the jobs that are still at work. Results may come meanwhile. It has
     // to return soon after the flag is set.
-    using OnIdle = std::function<void(const AbortFlag& abort)>;
+    using OnIdle = std::function<void(const host::AbortFlag& abort)>;
 
     // Before a run, or from its OnIdle.
     void addJob(std::shared_ptr<ConnectJob> job);

@@ -14,17 +14,17 @@ namespace {
 
 class FakeJob : public ConnectJob {
 public:
-    explicit FakeJob(std::function<int(const AbortFlag&)> connect)
+    explicit FakeJob(std::function<int(const host::AbortFlag&)> connect)
         : m_connect(std::move(connect)) {}
-    explicit FakeJob(int result) : FakeJob([=](const AbortFlag&) { return result; }) {}
+    explicit FakeJob(int result) : FakeJob([=](const host::AbortFlag&) { return result; }) {}
 
     int Connect(const host::Wait& wait) override { return m_connect(*wait.abort); }
 
 private:
-    std::function<int(const AbortFlag&)> m_connect;
+    std::function<int(const host::AbortFlag&)> m_connect;
 };
 
-int waitForAbort(const AbortFlag& abort) {
+int waitForAbort(const host::AbortFlag& abort) {
     while (!abort)
         interruptibleSleep(std::chrono::milliseconds(5));
     return Cancelled;
@@ -52,10 +52,10 @@ protected:
 
 TEST_F(Connector, triesInTurnUntilOneWorks) {
     add(5);
-    add([](const AbortFlag&) -> int { throw std::runtime_error("broken"); });
+    add([](const host::AbortFlag&) -> int { throw std::runtime_error("broken"); });
     add(7);
     int questions = 0;
-    run({}, [&](const AbortFlag&) {
+    run({}, [&](const host::AbortFlag&) {
         if (questions++ == 0) {
             add(6);
             add(Connected);
@@ -75,14 +75,14 @@ TEST_F(Connector, triesInTurnUntilOneWorks) {
 TEST_F(Connector, triesSideBySide) {
     // None ends before all have begun, and the last comes while the others are at work.
     std::latch allAtWork(3);
-    const auto meet = [&](const AbortFlag& abort) {
+    const auto meet = [&](const host::AbortFlag& abort) {
         allAtWork.arrive_and_wait();
         return waitForAbort(abort);
     };
     add(meet);
     add(meet);
-    run({.threads = 3}, [&](const AbortFlag&) {
-        add([&](const AbortFlag&) {
+    run({.threads = 3}, [&](const host::AbortFlag&) {
+        add([&](const host::AbortFlag&) {
             allAtWork.arrive_and_wait();
             return int(Connected);
         });
@@ -93,7 +93,7 @@ TEST_F(Connector, triesSideBySide) {
 TEST_F(Connector, leavesTimeForTheLast) {
     // Never look at the flag: what they wait for ends with their share.
     peers::Server silent(peers::stall);
-    const auto hang = [&](const AbortFlag&) {
+    const auto hang = [&](const host::AbortFlag&) {
         CTCPSocket socket;
         socket.connect("127.0.0.1", silent.port());
         char byte;
@@ -117,7 +117,7 @@ TEST_F(Connector, endsInTimeWhateverTheJobsDo) {
     // A job that doesn't come back is left behind, and nobody hears of it later.
     const auto end = std::make_shared<std::latch>(1);
     const auto ended = std::make_shared<std::latch>(1);
-    add([=](const AbortFlag&) {
+    add([=](const host::AbortFlag&) {
         end->wait();
         ended->count_down();
         return int(Connected);

@@ -20,5 +20,5 @@ SecureBuffer secureUtf8ToWide(char* text, size_t length);
 // Ends with a NUL too, unless the buffer is empty. Throws for a text that isn't UTF-16.
 security::WipedVector<char> secureWideToUtf8(const SecureBuffer& text);
 
-// Reads "1=…;2=…" as platform/escaped_text.h writes it. Of a repeated key the first value counts.
+// Reads "1=…;2=…" as text/escaped_text.h writes it. Of a repeated key the first value counts.
 std::map<int, SecureBuffer> escapedSecureBufferToIdMap(const SecureBuffer& text);

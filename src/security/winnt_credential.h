@@ -48,8 +48,8 @@ private:
     std::atomic<int32_t> m_lastStatus = 0;
 };
 
-// The user name may also stand for a certificate or another name (host/credentials.h). Such a
-// credential isn't valid for a logon by name and prints what it stands for.
+// The user name may also stand for a certificate or another name (host/logon/credentials.h). Such
+// a credential isn't valid for a logon by name and prints what it stands for.
 class WinXPCredential : public WinntCredential {
 public:
     int32_t getType() const override { return 3; }

@@ -15,8 +15,11 @@
 // In the service one object of a subclass calls Run() and lives as long as the process:
 //
 //     class Agent : public AServiceWin32 {
+//         using AServiceWin32::AServiceWin32;
 //         int RunService() override { return m_queue.exec(); }
-//         void OnStop() override { m_queue.quit(); }
+//         void OnStop() override {
+//             m_queue.enqueue([] { throw ev::ExitException(0, "stopped"); });
+//         }
 //     };
 class AServiceWin32 {
 public:

@@ -2,18 +2,13 @@
 
 #include <gtest/gtest.h>
 
-#include "config/site_settings.h"
+#include "config/testing.h"
 
 using net::Bytes;
 
 namespace {
 
-class Addresses : public testing::Test {
-protected:
-    ~Addresses() override { clearSiteSettings(); }
-};
-
-TEST_F(Addresses, areReadFromText) {
+TEST(Addresses, areReadFromText) {
     const Bytes local = {0xFE, 0x80, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1};
     const struct {
         const char* text;
@@ -33,7 +28,7 @@ TEST_F(Addresses, areReadFromText) {
         {"", net::NoAddress, net::NoAddress, {}},
     };
     for (const bool isIPv6On : {false, true}) {
-        setSiteSetting("IPV6", isIPv6On ? "1" : "0");
+        const TestSite site{{"IPV6", isIPv6On ? "1" : "0"}};
         for (const auto& test : cases) {
             SCOPED_TRACE(test.text);
             const auto kind = isIPv6On ? test.withIPv6 : test.kind;
@@ -44,14 +39,14 @@ TEST_F(Addresses, areReadFromText) {
     }
 }
 
-TEST_F(Addresses, areWrittenAsText) {
+TEST(Addresses, areWrittenAsText) {
     Bytes loopback(16, 0);
     loopback.back() = 1;
     EXPECT_EQ(net::addressBytesToString({0xFE, 0x80}), "fe80");
     EXPECT_EQ(net::addressBytesToString({10, 0, 0, 1}), "10.0.0.1");
     EXPECT_EQ(net::addressBytesToString({10, 0, 0}), "");
     EXPECT_EQ(net::addressBytesToString(loopback), "");
-    setSiteSetting("IPV6", "1");
+    const TestSite site{{"IPV6", "1"}};
     EXPECT_EQ(net::addressBytesToString(loopback), "::1");
 
     const net::SocketAddress address(loopback, 443);
@@ -59,7 +54,7 @@ TEST_F(Addresses, areWrittenAsText) {
     EXPECT_EQ(address.port(), 443);
 }
 
-TEST_F(Addresses, areLookedUp) {
+TEST(Addresses, areLookedUp) {
     const auto list = net::AddressList::lookup("localhost", net::AddressList::defaultFamily());
     ASSERT_FALSE(list.addresses.empty());
     EXPECT_EQ(addressToString(list.addresses[0]), "127.0.0.1");

@@ -4,7 +4,7 @@
 
 #include <algorithm>
 
-#include "config/site_settings.h"
+#include "config/testing.h"
 #include "host/test_network.h"
 #include "host/testing.h"
 #include "log/config.h"
@@ -15,8 +15,6 @@ using nlohmann::json;
 
 class LocalNetwork : public testing::Test {
 protected:
-    ~LocalNetwork() override { clearSiteSettings(); }
-
     // What is known of each address.
     std::vector<std::string> texts() {
         std::vector<std::string> texts;
@@ -50,7 +48,7 @@ TEST_F(LocalNetwork, describesEachAddress) {
     };
     EXPECT_EQ(texts(), expected);
 
-    setSiteSetting("IPV6", "1");
+    const TestSite site{{"IPV6", "1"}};
     expected.insert(expected.begin() + 1,
                     "gw_hw=;gw_ip=;ip_ad=fd00:0:0:7::5;ip_bc=ff02::1;ip_hw=02:00:00:00:00:01;"
                     "ip_nm=eth0;ip_pf=64;ip_sn=0007");

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "config/site_settings.h"
+#include "config/testing.h"
 
 using net::NetworkInterface;
 
@@ -28,13 +28,12 @@ TEST(NetworkInterface, travelsAsText) {
     EXPECT_EQ(ethernet().toString(), text);
     EXPECT_EQ(NetworkInterface::fromString(text), ethernet());
 
-    setSiteSetting("IPV6", "1");
+    const TestSite site{{"IPV6", "1"}};
     NetworkInterface ipv6 = ethernet();
     ipv6.ipAddress = net::Bytes(16, 0x20);
     ipv6.subnetAddress = {0xFE, 0x80};
     EXPECT_NE(ipv6.toString().find("ip_sn=fe80"), std::string::npos);
     EXPECT_EQ(NetworkInterface::fromString(ipv6.toString()), ipv6);
-    clearSiteSettings();
 }
 
 TEST(NetworkInterface, leavesOutWhatHasNoText) {

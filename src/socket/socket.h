@@ -4,13 +4,8 @@
 #include <string>
 #include <string_view>
 
-#include "host/wait.h"
-
 using SOCKET = uint64_t;
 inline constexpr SOCKET invalidSocket = ~SOCKET(0);
-
-// Set by another thread to end a call that waits; null: never.
-using AbortFlag = host::AbortFlag;
 
 // What TCP and UDP sockets have in common: they own a handle and say what went wrong.
 //

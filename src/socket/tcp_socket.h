@@ -4,6 +4,7 @@
 #include <string>
 #include <string_view>
 
+#include "host/wait.h"
 #include "log/log.h"
 #include "socket/address.h"
 #include "socket/socket.h"

@@ -7,7 +7,7 @@
 
 #include <fstream>
 
-#include "config/site_settings.h"
+#include "config/testing.h"
 #include "host/socket_error.h"
 #include "host/test_network.h"
 #include "host/testing.h"
@@ -65,7 +65,7 @@ TEST(TCPConnect, endsInTime) {
     EXPECT_EQ(second.connectError(), SocketError::TimedOut);
     EXPECT_FALSE(second.isConnected());
 
-    AbortFlag abort = false;
+    host::AbortFlag abort = false;
     std::thread aborter([&] { abort = true; });
     EXPECT_FALSE(second.connect("127.0.0.1", listener.port(), {-1ms, &abort}));
     aborter.join();
@@ -97,12 +97,11 @@ TEST(TCPConnect, leavesTimeForTheNextAddress) {
     if (!network || !name.isThere)
         GTEST_SKIP() << network.reason;
     network.ip("address add fd00::5/64 dev eth0 nodad");
-    setSiteSetting("IPV6", "1");
+    const TestSite site{{"IPV6", "1"}};
     const peers::Listener listener;
     CTCPSocket socket;
     EXPECT_TRUE(socket.connect("twofold", listener.port(), {2s}));
     EXPECT_EQ(socket.getPeerAddress(), "127.0.0.1");
-    clearSiteSettings();
 }
 
 TEST(TCPConnect, canBeLeftPending) {

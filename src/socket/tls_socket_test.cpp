@@ -5,12 +5,11 @@
 
 #include <future>
 
-#include "config/site_settings.h"
+#include "config/testing.h"
 #include "log/config.h"
 #include "peers/server.h"
 #include "socket/peer_certificate.h"
 #include "socket/socket_waiter.h"
-#include "text/escaped_text.h"
 
 using testing::AllOf;
 using testing::HasSubstr;
@@ -26,11 +25,8 @@ protected:
         m_certificates.make("root", "/CN=Root", {"basicConstraints=critical,CA:TRUE"});
         m_certificates.make("server", "/CN=Server", {"subjectAltName=DNS:localhost"}, "root");
     }
-    ~TLSSocket() override { clearSiteSettings(); }
 
-    void trustInSite(const std::string& name) {
-        setSiteSetting("CACERT", escapedVectorToText({m_certificates.der(name)}));
-    }
+    void trustInSite(const std::string& name) { m_site.trust({m_certificates.der(name)}); }
     void trustOnMachine(const std::string& name) {
         m_machine.system("/etc/ssl/certs/ca-certificates.crt",
                          host::contentOf(m_certificates.pem(name)));
@@ -52,6 +48,7 @@ protected:
 
     host::TestHost m_machine;
     host::TestCertificates m_certificates{m_machine};
+    TestSite m_site;
 };
 
 TEST_F(TLSSocket, verifiesTheServer) {
@@ -67,11 +64,11 @@ TEST_F(TLSSocket, verifiesTheServer) {
     EXPECT_EQ(statusOf("127.0.0.1", "alone"), 0);
     EXPECT_EQ(statusOf("localhost"), 3);
 
-    setSiteSetting("CACERT", "");
+    m_site.trust({});
     trustOnMachine("root");
     EXPECT_EQ(statusOf("localhost"), 0);
     EXPECT_NE(statusOf("127.0.0.1"), 0);
-    setSiteSetting("VERIFY_STRICT", "1");  // there is no revocation list
+    m_site.set("VERIFY_STRICT", "1");  // there is no revocation list
     EXPECT_EQ(statusOf("localhost"), 3);
 }
 

@@ -4,6 +4,7 @@
 #include <string_view>
 #include <vector>
 
+#include "host/wait.h"
 #include "socket/address.h"
 #include "socket/socket.h"
 

@@ -5,7 +5,7 @@
 
 #include <memory>
 
-#include "config/site_settings.h"
+#include "config/testing.h"
 #include "host/test_network.h"
 #include "host/testing.h"
 #include "log/config.h"
@@ -75,7 +75,7 @@ TEST(WakeOnLan, reachesTheNetworkWithIPv6) {
     const host::TestNetwork network;
     if (!network)
         GTEST_SKIP() << network.reason;
-    setSiteSetting("IPV6", "1");
+    const TestSite site{{"IPV6", "1"}};
     network.ip("link add aaa0 type bridge");  // another one to which the packet could go
     network.ip("link set aaa0 up");
     network.ip("address add fd00:0:0:7::5/64 dev eth0 nodad");
@@ -86,7 +86,6 @@ TEST(WakeOnLan, reachesTheNetworkWithIPv6) {
     });
     net::sendWakeupMessage({target}, "");
     EXPECT_EQ(receiveAll(*neighbour), std::vector(1, packetOf(target)));
-    clearSiteSettings();
 }
 
 }  // namespace

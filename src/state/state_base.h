@@ -21,7 +21,7 @@ auto loggedValue(const T& value) {
 // A named value that others watch, with a text that explains it, such as the reason why an action
 // isn't available.
 //
-//     client.state().eventValueChanged.connect(this, [](HarlenClientState now) { ... });
+//     client.state().eventValueChanged.connect(&m_slots, [](HarlenClientState now) { ... });
 //
 // A state belongs to one thread and calls its observers there, those of the value first; observers
 // on other threads connect with a delegator. An observer may set the state again, but not destroy

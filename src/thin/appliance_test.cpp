@@ -3,7 +3,6 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include <csignal>
 #include <thread>
 
 #include "crypto/credentials_engine.h"
@@ -33,7 +32,6 @@ protected:
 
     // Sends a login, too. Slots are connected before.
     void connect(const std::string& computer = "pc") {
-        signal(SIGPIPE, SIG_IGN);
         auto socket = std::make_unique<CTCPSSLClientSocket>();
         ASSERT_TRUE(socket->connect("localhost", m_appliance.port()));
         EXPECT_TRUE(socket->isVerified());
@@ -57,7 +55,8 @@ protected:
     }
 
     const host::TestHost m_machine;
-    peers::Appliance m_appliance{m_machine};
+    TestSite m_site;
+    peers::Appliance m_appliance{m_machine, m_site};
     ThinProtocolClient m_session;
     ThinHarlenClient m_harlen{m_session};
     ThinAccountClient m_accounts{m_session};

@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "config/ini_file_config_db.h"
-#include "config/site_settings.h"
+#include "config/testing.h"
 #include "host/testing.h"
 #include "platform/folders.h"
 
@@ -27,11 +27,11 @@ TEST(Deployment, isAServiceWhereTheInstallerSaysSo) {
 
 TEST(Deployment, keepsADiscoveryIdForEachAppliance) {
     host::TestHost machine;
-    setSiteSetting("WWWHOST", "support.example.com");
+    TestSite site{{"WWWHOST", "support.example.com"}};
     EXPECT_EQ(readRegistryDiscoveryId(), "");
     writeRegistryDiscoveryId("abc");
     EXPECT_EQ(readRegistryDiscoveryId(), "abc");
-    setSiteSetting("WWWHOST", "other.example.com");
+    site.set("WWWHOST", "other.example.com");
     EXPECT_EQ(readRegistryDiscoveryId(), "");
 }
 

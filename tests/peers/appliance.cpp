@@ -7,11 +7,9 @@
 #include <algorithm>
 #include <stdexcept>
 
-#include "config/site_settings.h"
 #include "host/process.h"
 #include "host/socket_wait.h"
 #include "host/test_certificates.h"
-#include "text/escaped_text.h"
 
 namespace peers {
 
@@ -47,15 +45,15 @@ pid_t start(std::vector<std::string> command, host::Descriptor& line) {
 
 }  // namespace
 
-Appliance::Appliance(const host::TestHost& machine)
+Appliance::Appliance(const host::TestHost& machine, TestSite& site)
     : m_process(start({"python3", std::string(getenv("VORLA_SOURCE")) + "/tests/appliance",
                        "--json", "--certificates", machine.path() + "appliance"},
                       m_line)) {
     const Event listening = wait("listening");
     m_port = listening["port"];
-    m_authority = host::TestCertificates::run(
-        {"openssl", "x509", "-in", listening["authority"], "-outform", "DER"});
-    setSiteSetting("CACERT", escapedVectorToText({m_authority}));
+    site.set("HOSTS", host());
+    site.trust({host::TestCertificates::run(
+        {"openssl", "x509", "-in", listening["authority"], "-outform", "DER"})});
 }
 
 Appliance::~Appliance() {

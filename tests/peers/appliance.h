@@ -9,18 +9,22 @@
 #include <string>
 #include <vector>
 
+#include "config/testing.h"
 #include "host/descriptor.h"
 #include "host/testing.h"
 #include "host/wait.h"
 
 namespace peers {
 
-// The program in tests/appliance, on a free port and with a certificate that this process trusts.
+// The appliance of a site: the program in tests/appliance, on a free port. The site's settings name
+// it and who vouches for it.
+//
 // By itself it accepts every agent, configures it and asks for its statistics. A test changes that,
 // and sees what the agent says:
 //
 //     const host::TestHost machine;
-//     peers::Appliance appliance(machine);
+//     TestSite site;
+//     peers::Appliance appliance(machine, site);
 //     appliance.once("thinHarlenAuthenticate", {"send thinHarlenAuthenticateFailure reason=no"});
 //     ...
 //     EXPECT_EQ(appliance.wait("thinHarlenAuthenticate")["key"], "KEY");
@@ -33,16 +37,13 @@ public:
     using Actions = std::vector<std::string>;
     using Event = nlohmann::json;
 
-    // Several on one machine have the same certificate.
-    explicit Appliance(const host::TestHost& machine);
+    Appliance(const host::TestHost& machine, TestSite& site);
     ~Appliance();
     Appliance(const Appliance&) = delete;
     Appliance& operator=(const Appliance&) = delete;
 
     uint16_t port() const { return m_port; }
     std::string host() const { return "localhost:" + std::to_string(m_port); }
-    // Who vouches for it (DER), for the site settings of other processes.
-    const std::string& authority() const { return m_authority; }
 
     // On the newest connection, now. All that the actions say leaves in one write.
     void tell(const Actions& actions);
@@ -65,7 +66,6 @@ private:
     std::string m_received;
     std::deque<Event> m_events;  // that nobody has waited for yet
     uint16_t m_port = 0;
-    std::string m_authority;
 };
 
 }  // namespace peers

@@ -3,7 +3,6 @@
 #include <fcntl.h>
 #include <poll.h>
 
-#include <csignal>
 #include <stdexcept>
 
 namespace peers {
@@ -21,7 +20,6 @@ SOCKET Listener::accept() const {
 }
 
 Server::Server(Serve serve) : m_serve(std::move(serve)) {
-    signal(SIGPIPE, SIG_IGN);
     m_thread = std::thread([this] { acceptAll(); });
 }
 

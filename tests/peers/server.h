@@ -13,15 +13,14 @@
 #include "socket/tls_socket.h"
 
 // Servers that do to a client what a test wants. A test says it in a function that runs for each
-// connection, on a thread of its own; when it returns, the connection is closed. SIGPIPE is ignored
-// from the first server on.
+// connection, on a thread of its own; when it returns, the connection is closed.
 //
 //     peers::Server server([](CTCPSocket& client) {
 //         peers::readHead(client);
 //         peers::send(client, "HTTP/1.1 200 OK\r\nContent-Length: 5\r\n\r\nhel");
 //         peers::stall(client);
 //     });
-//     socket.connect("localhost", server.port(), 5000);
+//     socket.connect("localhost", server.port());
 //
 // With TLS, now or after a few words in plain text:
 //
@@ -29,7 +28,8 @@
 //     const host::TestCertificates certificates(machine);
 //     certificates.make("root", "/CN=Root", {"basicConstraints=critical,CA:TRUE"});
 //     certificates.make("server", "/CN=Server", {"subjectAltName=DNS:localhost"}, "root");
-//     setSiteSetting("CACERT", escapedVectorToText({certificates.der("root")}));
+//     TestSite site;
+//     site.trust({certificates.der("root")});
 //     peers::Server server([&](CTCPSocket& client) {
 //         const auto secure = peers::startTLS(client, peers::identity(certificates, "server"));
 //         peers::flood(*secure);

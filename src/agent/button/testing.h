@@ -1,6 +1,5 @@
 #pragma once
 
-#include <csignal>
 #include <nlohmann/json.hpp>
 #include <optional>
 #include <string>
@@ -20,7 +19,6 @@ namespace harlen {
 // The appliance knows the button 4711. Its other answers are JSON from answer().
 struct TestButton {
     TestButton() {
-        signal(SIGPIPE, SIG_IGN);
         setupAppDataDir(machine.path() + "data");
         agent.settings().setAuthKey("K3Y");
         transport.listen("agent", FilePerms::ownerOnly());
@@ -34,8 +32,8 @@ struct TestButton {
     }
 
     host::TestHost machine;
-    peers::Appliance appliance{machine};
-    const TestSite site{{"HOSTS", appliance.host()}, {"WWWHOST", "www.example"}};
+    TestSite site{{"WWWHOST", "www.example"}};
+    peers::Appliance appliance{machine, site};
     TestAgent agent{machine};
     HarlenClientEvents events;
     SessionClient client{agent.settings(), agent.connectionFactory(), agent.eventContext()};

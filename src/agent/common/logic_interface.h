@@ -8,8 +8,8 @@
 
 namespace harlen {
 
-// What the session with the appliance and the updater ask of the agent's logic. Any thread may
-// call; what the logic wants to hear it takes from HarlenClientEvents.
+// What the session with the appliance, the updater and the callback button ask of the agent's
+// logic. Any thread may call; what the logic wants to hear it takes from HarlenClientEvents.
 class HarlenClientLogicInterface {
 public:
     virtual HarlenClientProcessInterface& processInterface() = 0;

@@ -3,10 +3,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include <csignal>
-
 #include "agent/common/testing.h"
-#include "config/site_settings.h"
+#include "config/testing.h"
 #include "crypto/hash.h"
 #include "host/clock.h"
 #include "nls/testing.h"
@@ -24,15 +22,8 @@ using PassiveResult = HarlenClient::ConnectNowAction::PassiveResult;
 
 class Agent : public testing::Test {
 protected:
-    Agent() {
-        signal(SIGPIPE, SIG_IGN);
-        setSiteSetting("HOSTS", m_appliance.host());
-        setSiteSetting("WWWHOST", "help.example");
-        setSiteSetting("PRODUCT", "tolvane");
-    }
     ~Agent() override {
         onQueue([this] { m_agent.reset(); });
-        clearSiteSettings();
     }
 
     void onQueue(Task run) {
@@ -84,7 +75,8 @@ protected:
     }
 
     host::TestHost m_machine;
-    peers::Appliance m_appliance{m_machine};
+    TestSite m_site{{"WWWHOST", "help.example"}, {"PRODUCT", "tolvane"}};
+    peers::Appliance m_appliance{m_machine, m_site};
     harlen::TestAgent m_process{m_machine};  // its store, connections and queue
     harlen::HarlenClientSettings& m_settings = m_process.settings();
     signals::has_slots m_slots;

@@ -44,7 +44,7 @@ HarlenClientLogic::HarlenClientLogic(HarlenClientProcessInterface& process,
       m_settings(settings),
       m_activePolicy(settings.db(), "ActiveReconnect"),
       m_passivePolicy(settings.db(), "PassiveReconnect"),
-      m_proxyDetection(process.connectionFactory()),
+      m_proxySearch(process.connectionFactory()),
       m_cluster(m_settings),
       m_lastContact(m_settings),
       // Not all at once after a power failure.
@@ -173,7 +173,7 @@ void HarlenClientLogic::consult(CClientConnector& policy, const HarlenClientSett
         setEnabled();
         return;
     }
-    if (!m_isEnabled || m_proxyDetection.isRunning())
+    if (!m_isEnabled || m_proxySearch.isRunning())
         return;
     if (&policy == &m_passivePolicy && !isCheckInDue())
         return;
@@ -182,7 +182,7 @@ void HarlenClientLogic::consult(CClientConnector& policy, const HarlenClientSett
             async_connect();
             break;
         case CClientConnector::DetectProxy:
-            m_proxyDetection.start(false);
+            m_proxySearch.start(false);
             break;
         case CClientConnector::Respawn:
             // What the disk can't take would be lost, and trying to connect would begin anew.

@@ -7,11 +7,11 @@
 #include <vector>
 
 #include "agent/common/logic_interface.h"
+#include "agent/core/client_connector.h"
 #include "agent/core/cluster.h"
 #include "agent/core/last_contact.h"
-#include "agent/core/proxy_detection.h"
+#include "agent/core/proxy_search.h"
 #include "agent/core/stats_exchange.h"
-#include "agent/session/client_connector.h"
 #include "agent/session/protocol_thread.h"
 
 namespace harlen {
@@ -90,7 +90,7 @@ private:
     HarlenClientSettings& m_settings;
     CClientConnector m_activePolicy;
     CClientConnector m_passivePolicy;
-    ProxyDetection m_proxyDetection;
+    ProxySearch m_proxySearch;
     Cluster m_cluster;
     LastContact m_lastContact;
 

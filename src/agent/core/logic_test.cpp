@@ -4,10 +4,8 @@
 #include <gtest/gtest.h>
 #include <sys/resource.h>
 
-#include <csignal>
-
 #include "agent/common/testing.h"
-#include "config/site_settings.h"
+#include "config/testing.h"
 #include "host/clock.h"
 #include "log/config.h"
 #include "peers/appliance.h"
@@ -21,14 +19,8 @@ constexpr int64_t aDay = 86400;
 
 class Logic : public testing::Test {
 protected:
-    Logic() {
-        signal(SIGPIPE, SIG_IGN);
-        setSiteSetting("HOSTS", m_appliance.host());
-        setSiteSetting("PRODUCT", "tolvane");
-    }
     ~Logic() override {
         onQueue([this] { m_logic.reset(); });
-        clearSiteSettings();
     }
 
     // By which the appliance is known as well.
@@ -74,7 +66,8 @@ protected:
     }
 
     host::TestHost m_machine;
-    peers::Appliance m_appliance{m_machine};
+    TestSite m_site{{"PRODUCT", "tolvane"}};
+    peers::Appliance m_appliance{m_machine, m_site};
     harlen::TestAgent m_process{m_machine};
     harlen::HarlenClientSettings& m_settings = m_process.settings();
     std::optional<harlen::HarlenClientLogic> m_logic;
@@ -285,7 +278,7 @@ TEST_F(Logic, goesToAnotherNodeWhenThisOneIsFull) {
     m_appliance.wait("thinControlPong");
     EXPECT_EQ(nextNow(), "") << "there is no other";
 
-    setSiteSetting("HOSTS", m_appliance.host() + "//" + otherName());
+    m_site.set("HOSTS", m_appliance.host() + "//" + otherName());
     configure("sct=100;scc=121");
     EXPECT_EQ(m_process.next(), "onConnectionStateChanged disconnected");
     expectConnection();
@@ -300,7 +293,7 @@ TEST_F(Logic, goesToAnotherNodeWhenThisOneIsFull) {
 }
 
 TEST_F(Logic, checksInAtAnotherNodeWhenThisOneIsFull) {
-    setSiteSetting("HOSTS", m_appliance.host() + "//" + otherName());
+    m_site.set("HOSTS", m_appliance.host() + "//" + otherName());
     m_settings.setConnectionType(HarlenClientConnectionType::Passive);
     m_appliance.once("thinHarlenAuthenticate",
                      {"send thinHarlenAuthenticateSuccess key= updateToken=TOKEN",

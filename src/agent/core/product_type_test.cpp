@@ -2,16 +2,16 @@
 
 #include <gtest/gtest.h>
 
-#include "config/site_settings.h"
+#include "config/testing.h"
 
 namespace {
 
 TEST(ProductType, comesFromTheSite) {
-    setSiteSetting("PRODUCT", "tolvane");
+    TestSite site{{"PRODUCT", "tolvane"}};
     EXPECT_EQ(getProductType(), ProductType::Tolvane);
-    setSiteSetting("PRODUCT", "zask");
+    site.set("PRODUCT", "zask");
     EXPECT_EQ(getProductType(), ProductType::Zask);
-    setSiteSetting("PRODUCT", "Zask");
+    site.set("PRODUCT", "Zask");
     EXPECT_EXIT(getProductType(), testing::ExitedWithCode(0), "");
 }
 

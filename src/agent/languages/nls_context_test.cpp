@@ -2,7 +2,6 @@
 
 #include <gmock/gmock.h>
 
-#include <csignal>
 #include <filesystem>
 #include <fstream>
 #include <future>
@@ -33,10 +32,7 @@ std::string packSaying(const std::string& hello) {
 class Languages : public testing::Test {
 protected:
     Languages() {
-        signal(SIGPIPE, SIG_IGN);
         host::shiftClocks(1min, 1min);  // what the test before has loaded isn't recent any more
-        m_site.set("HOSTS", m_appliance.host());
-        m_site.set("WWWHOST", "appliance.example");
         setupAppDataDir(m_machine.path() + "data");
         m_factory.setAllowAutoProxy(false);
     }
@@ -68,8 +64,8 @@ protected:
     }
 
     const host::TestHost m_machine;
-    TestSite m_site;
-    peers::Appliance m_appliance{m_machine};
+    TestSite m_site{{"WWWHOST", "appliance.example"}};
+    peers::Appliance m_appliance{m_machine, m_site};
     CINIFileConfigDB m_settings{m_machine.path() + "settings.ini"};
     CFennorConnectionFactory m_factory{m_settings, nullptr, 's'};
     NLSContext m_nls{m_settings, m_factory};

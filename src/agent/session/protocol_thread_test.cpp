@@ -8,7 +8,7 @@ using SessionThread = harlen::SessionTest;
 
 TEST_F(SessionThread, staysWithTheApplianceThatWorks) {
     const std::string dead = "localhost:1";
-    setSiteSetting("HOSTS", dead + "//" + m_appliance.host());
+    m_site.set("HOSTS", dead + "//" + m_appliance.host());
     const auto attempt = [this](bool isAccepted) {
         m_session.requestConnect();
         EXPECT_EQ(m_agent.next(), "connecting");
@@ -59,10 +59,10 @@ TEST_F(SessionThread, endsAtAnyMoment) {
 }
 
 TEST_F(SessionThread, waitsForAnApplianceToConnectTo) {
-    setSiteSetting("HOSTS", "");
+    m_site.set("HOSTS", "");
     m_session.requestConnect();
     EXPECT_EQ(m_agent.next({std::chrono::milliseconds(100)}), "");
-    setSiteSetting("HOSTS", m_appliance.host());
+    m_site.set("HOSTS", m_appliance.host());
     EXPECT_EQ(m_agent.next(), "connecting");
 }
 

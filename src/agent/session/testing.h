@@ -4,14 +4,13 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
-#include <csignal>
 #include <deque>
 #include <string>
 #include <string_view>
 
 #include "agent/common/testing.h"
 #include "agent/session/protocol_thread.h"
-#include "config/site_settings.h"
+#include "config/testing.h"
 #include "log/config.h"
 #include "peers/appliance.h"
 
@@ -41,8 +40,6 @@ private:
 class SessionTest : public testing::Test {
 protected:
     SessionTest() {
-        signal(SIGPIPE, SIG_IGN);
-        setSiteSetting("HOSTS", m_appliance.host());
         HarlenClientEvents& events = m_session.events();
         hear(events.eventConnectionState,
              [this](HarlenClientState state) { m_agent.note(toString(state)); });
@@ -61,7 +58,6 @@ protected:
              });
         m_session.start();
     }
-    ~SessionTest() override { clearSiteSettings(); }
 
     void logIn() {
         m_session.requestConnect();
@@ -71,7 +67,8 @@ protected:
 
     const WholeLog m_log;
     host::TestHost m_machine;
-    peers::Appliance m_appliance{m_machine};
+    TestSite m_site;
+    peers::Appliance m_appliance{m_machine, m_site};
     TestAgent m_agent{m_machine};
     wire::HarlenClientConfig m_config;  // of the service queue's thread
     HarlenClientProtocolThread m_session{m_agent};

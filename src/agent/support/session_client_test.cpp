@@ -3,12 +3,11 @@
 #include <gtest/gtest.h>
 #include <sys/resource.h>
 
-#include <csignal>
 #include <filesystem>
 #include <fstream>
 
 #include "agent/common/testing.h"
-#include "config/site_settings.h"
+#include "config/testing.h"
 #include "crypto/hash.h"
 #include "host/clock.h"
 #include "host/files.h"
@@ -43,10 +42,7 @@ std::string offer(const std::string& name, const std::string& hash,
 class SessionClient : public testing::Test {
 protected:
     SessionClient() {
-        signal(SIGPIPE, SIG_IGN);
         setupAppDataDir(m_machine.path() + "data");
-        setSiteSetting("HOSTS", m_appliance.host());
-        setSiteSetting("WWWHOST", "localhost");
         m_appliance.on("/get_wqc", {offer("client.run", digestOf(program))});
         m_client.eventLaunchWQC.connect(&m_slots,
                                         [this](const std::string& path, const std::string& info) {
@@ -54,10 +50,7 @@ protected:
                                             m_agent.note(path);
                                         });
     }
-    ~SessionClient() override {
-        clearSiteSettings();
-        host::shiftClocks(0s, 0s);
-    }
+    ~SessionClient() override { host::shiftClocks(0s, 0s); }
 
     // What has been launched, or nothing.
     std::string spawn() {
@@ -77,7 +70,8 @@ protected:
     }
 
     host::TestHost m_machine;
-    peers::Appliance m_appliance{m_machine};
+    TestSite m_site{{"WWWHOST", "localhost"}};
+    peers::Appliance m_appliance{m_machine, m_site};
     harlen::TestAgent m_agent{m_machine};
     harlen::SessionClient m_client{m_agent.settings(), m_agent.connectionFactory(),
                                    m_agent.eventContext()};
@@ -140,7 +134,7 @@ TEST_F(SessionClient, neverRunsWhatTheApplianceHasNotVouchedFor) {
     EXPECT_TRUE(fs::is_empty(dataPath(".cache")));
     EXPECT_EQ(m_agent.settings().cachedWqcPath() + m_agent.settings().cachedWqcHash(), "");
 
-    setSiteSetting("HOSTS", "localhost:1");
+    m_site.set("HOSTS", "localhost:1");
     EXPECT_EQ(spawn(), "");
     EXPECT_TRUE(m_log.contains("could not connect to download wqc"));
 }

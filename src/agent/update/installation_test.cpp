@@ -18,8 +18,6 @@ namespace {
 
 class Installation : public testing::Test {
 protected:
-    ~Installation() override { clearSiteSettings(); }
-
     // What it threw, or whether the installer was accepted.
     std::string execute(const std::string& path, ExecuteBehavior behavior,
                         const std::vector<std::string>& arguments = {}) {
@@ -40,7 +38,8 @@ protected:
     }
 
     host::TestHost m_machine;
-    const TestInstallers m_installers{m_machine};
+    TestSite m_site;
+    const TestInstallers m_installers{m_machine, m_site};
     harlen::TestAgent m_agent{m_machine};
     AConfigDB& m_settings = m_agent.settings().db();
 };
@@ -84,7 +83,7 @@ TEST_F(Installation, leavesTheAgentAloneWhenItCannotStart) {
 
 TEST_F(Installation, runsOnlyWhatAnAcceptedPublisherHasSigned) {
     for (const char* name : {"setup.run", "setup.msi"}) {
-        setSiteSetting("ACCEPT_CODE_SIGNING_CERT_SUBJECTS", "/O=Other");
+        m_site.set("ACCEPT_CODE_SIGNING_CERT_SUBJECTS", "/O=Other");
         const std::string file = m_installers.make(name);
         EXPECT_EQ(execute(file, ExecuteBehavior::Wait), "refused");
         EXPECT_FALSE(CPath(file).exists());
@@ -94,7 +93,7 @@ TEST_F(Installation, runsOnlyWhatAnAcceptedPublisherHasSigned) {
     EXPECT_EQ(execute(m_installers.make("setup.run"), ExecuteBehavior::Wait), "refused");
     EXPECT_EQ(m_settings.getValue("dms_command"), "");
 
-    setSiteSetting("ACCEPT_CODE_SIGNING_CERT_SUBJECTS", "/O=Org");
+    m_site.set("ACCEPT_CODE_SIGNING_CERT_SUBJECTS", "/O=Org");
     m_machine.set({{"osType", "0x14110101"}});  // too old to check signatures
     EXPECT_EQ(execute(m_installers.make("setup.run"), ExecuteBehavior::Wait), "refused");
     EXPECT_EQ(m_installers.told(0ms), "");

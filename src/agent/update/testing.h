@@ -6,7 +6,7 @@
 #include <string>
 #include <thread>
 
-#include "config/site_settings.h"
+#include "config/testing.h"
 #include "host/test_certificates.h"
 #include "host/testing.h"
 #include "host/wait.h"
@@ -15,10 +15,10 @@
 // Installers for a test, signed by a publisher that the site accepts.
 class TestInstallers {
 public:
-    explicit TestInstallers(const host::TestHost& machine)
+    TestInstallers(const host::TestHost& machine, TestSite& site)
         : m_folder(machine.path()), m_certificates(machine) {
-        setSiteSetting("ACCEPT_CODE_SIGNING_CERT_SUBJECTS", "/O=Other;/O=Org;");
-        setSiteSetting("BRAND_CNAME", "brand");
+        site.set("ACCEPT_CODE_SIGNING_CERT_SUBJECTS", "/O=Other;/O=Org;");
+        site.set("BRAND_CNAME", "brand");
         setupAppDataDir(m_folder + "data");
         m_certificates.make("publisher", "/O=Org", {"extendedKeyUsage=codeSigning"});
         std::filesystem::create_directories(m_folder + "trust/publishers");

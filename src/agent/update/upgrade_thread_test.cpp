@@ -39,8 +39,6 @@ private:
 class Upgrade : public testing::Test {
 protected:
     Upgrade() {
-        signal(SIGPIPE, SIG_IGN);  // as main does
-        setSiteSetting("HOSTS", m_appliance.host());
         m_settings.setValue("build_version", "25.1");
         m_settings.setValue("build_revision", "r1");
         m_settings.setValue("build_date", "d1");
@@ -50,7 +48,6 @@ protected:
                 m_agent.note("status " + std::to_string(int(status)) + " " + reason);
             });
     }
-    ~Upgrade() override { clearSiteSettings(); }
 
     // Tells how it ended.
     std::string upgrade(bool reset = false) {
@@ -64,8 +61,9 @@ protected:
     }
 
     host::TestHost m_machine;
-    peers::Appliance m_appliance{m_machine};
-    const TestInstallers m_installers{m_machine};
+    TestSite m_site;
+    peers::Appliance m_appliance{m_machine, m_site};
+    const TestInstallers m_installers{m_machine, m_site};
     harlen::TestAgent m_agent{m_machine};
     AConfigDB& m_settings = m_agent.settings().db();
     std::vector<std::string> m_asked;

@@ -16,7 +16,7 @@ protected:
     std::string invoke(std::string args) const;
 
 private:
-    std::shared_ptr<dato::detail::Stake<Client>> m_stake;
+    std::shared_ptr<Stake<Client>> m_stake;
     std::string m_bindName;
     host::Wait m_wait;
     bool m_isSecret;

@@ -49,7 +49,7 @@ std::string resultOf(const InvokeBindResponse& response, const std::string& bind
 }  // namespace
 
 Client::Client(TransportClientIPC& transport)
-    : m_transport(transport), m_stake(std::make_shared<dato::detail::Stake<Client>>(*this)) {
+    : m_transport(transport), m_stake(std::make_shared<Stake<Client>>(*this)) {
     detail::registerMessages();
     transport.eventMessageReceived.connect(&m_slots,
                                            [this](const auto& message) { onMessage(message); });

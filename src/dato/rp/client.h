@@ -70,7 +70,7 @@ private:
     std::vector<Receiver> findReceivers(const std::string& name) const;
 
     TransportClientIPC& m_transport;
-    const std::shared_ptr<dato::detail::Stake<Client>> m_stake;
+    const std::shared_ptr<Stake<Client>> m_stake;
     std::multimap<std::string, Receiver> m_subscriptions;
     signals::has_slots m_slots;
 };

@@ -43,7 +43,7 @@ private:
     void unpublish();
 
     // Given by the first publish(). Its mutex guards the rest.
-    std::shared_ptr<dato::detail::Stake<Server>> m_stake;
+    std::shared_ptr<Stake<Server>> m_stake;
     std::string m_name;                       // empty while it isn't published
     std::map<int, Subscriber> m_subscribers;  // by the number of their connection
     std::optional<std::string> m_last;

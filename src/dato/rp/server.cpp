@@ -77,7 +77,7 @@ std::unique_ptr<detail::Message> answerTo(const InvokeBind& request, Result resu
 
 }  // namespace
 
-Server::Bind::Bind(std::shared_ptr<dato::detail::Stake<Server>> stake, std::string name,
+Server::Bind::Bind(std::shared_ptr<Stake<Server>> stake, std::string name,
                    std::shared_ptr<BindTarget> target)
     : m_stake(std::move(stake)), m_name(std::move(name)), m_target(std::move(target)) {}
 
@@ -93,7 +93,7 @@ Server::Bind::~Bind() {
 Server::Server(TransportServerIPC& transport)
     : m_transport(transport),
       m_delegator(transport.context().createCallDelegator()),
-      m_stake(std::make_shared<dato::detail::Stake<Server>>(*this)) {
+      m_stake(std::make_shared<Stake<Server>>(*this)) {
     detail::registerMessages();
     transport.isSecret = [stake = m_stake](const io::Message& message) {
         const auto* request = dynamic_cast<const InvokeBind*>(&message);
@@ -195,8 +195,7 @@ Server::Answer Server::invokeElsewhere(const std::shared_ptr<BindTarget>& bind,
 }
 
 // The server may end while the handler runs.
-void Server::invokeHere(dato::detail::Stake<Server>& stake, BindTarget& bind,
-                        const InvokationContext& context) {
+void Server::invokeHere(Stake<Server>& stake, BindTarget& bind, const InvokationContext& context) {
     const auto& [address, request] = context;
     {
         const std::lock_guard lock(stake.mutex);

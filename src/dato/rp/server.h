@@ -52,10 +52,10 @@ public:
 
     private:
         friend class Server;
-        Bind(std::shared_ptr<dato::detail::Stake<Server>> stake, std::string name,
+        Bind(std::shared_ptr<Stake<Server>> stake, std::string name,
              std::shared_ptr<BindTarget> target);
 
-        const std::shared_ptr<dato::detail::Stake<Server>> m_stake;
+        const std::shared_ptr<Stake<Server>> m_stake;
         const std::string m_name;
         const std::shared_ptr<BindTarget> m_target;
     };
@@ -123,7 +123,7 @@ private:
     Answer invokeElsewhere(const std::shared_ptr<BindTarget>& bind,
                            const InvokationContext& context);
     // What that does on the other thread.
-    static void invokeHere(dato::detail::Stake<Server>& stake, BindTarget& bind,
+    static void invokeHere(Stake<Server>& stake, BindTarget& bind,
                            const InvokationContext& context);
 
     detail::SubscribeResult onSubscribe(const std::string& name, uint32_t serialNum,
@@ -142,7 +142,7 @@ private:
 
     TransportServerIPC& m_transport;
     const std::unique_ptr<CallDelegator> m_delegator;
-    const std::shared_ptr<dato::detail::Stake<Server>> m_stake;
+    const std::shared_ptr<Stake<Server>> m_stake;
 
     std::map<std::string, std::shared_ptr<BindTarget>> m_binds;
     std::map<std::string, detail::NotifyBase*> m_publications;

@@ -2,7 +2,7 @@
 
 #include <mutex>
 
-namespace dato::detail {
+namespace dato::rp {
 
 // What an RPC client or server shares with all that calls back into it and may outlive it. Who has
 // the mutex can use the owner, or finds it gone:
@@ -20,4 +20,4 @@ struct Stake {
     T* owner;  // null once it is destroyed
 };
 
-}  // namespace dato::detail
+}  // namespace dato::rp

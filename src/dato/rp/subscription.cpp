@@ -6,8 +6,8 @@
 
 namespace dato::rp {
 
-Subscription::Subscription(std::shared_ptr<dato::detail::Stake<Client>> stake,
-                           const std::string& name, Handler handler, const CallDelegator* delegator)
+Subscription::Subscription(std::shared_ptr<Stake<Client>> stake, const std::string& name,
+                           Handler handler, const CallDelegator* delegator)
     : m_stake(std::move(stake)) {
     static std::atomic<uint32_t> lastSerialNum = 0;
     m_receiver->subscription = this;

@@ -49,12 +49,12 @@ private:
         Gate gate;
     };
 
-    Subscription(std::shared_ptr<dato::detail::Stake<Client>> stake, const std::string& name,
-                 Handler handler, const CallDelegator* delegator);
+    Subscription(std::shared_ptr<Stake<Client>> stake, const std::string& name, Handler handler,
+                 const CallDelegator* delegator);
 
     void end(UnsubscribeReason reason);
 
-    const std::shared_ptr<dato::detail::Stake<Client>> m_stake;
+    const std::shared_ptr<Stake<Client>> m_stake;
     const std::shared_ptr<Receiver> m_receiver = std::make_shared<Receiver>();
 };
 

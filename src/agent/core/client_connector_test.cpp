@@ -1,4 +1,4 @@
-#include "agent/session/client_connector.h"
+#include "agent/core/client_connector.h"
 
 #include <gtest/gtest.h>
 

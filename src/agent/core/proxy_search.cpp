@@ -1,10 +1,10 @@
-#include "agent/core/proxy_detection.h"
+#include "agent/core/proxy_search.h"
 
 #include "log/log.h"
 
 namespace harlen {
 
-void ProxyDetection::start(bool isForUser) {
+void ProxySearch::start(bool isForUser) {
     if (isRunning())
         return;
     m_thread.wait();  // the thread before may not have quite ended

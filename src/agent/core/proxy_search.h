@@ -10,10 +10,10 @@ namespace harlen {
 
 // Looks for proxies that lead to the appliance, on a thread of its own since that takes up to a
 // minute. The destructor breaks a search off.
-class ProxyDetection {
+class ProxySearch {
 public:
     // The factory has to outlive it.
-    explicit ProxyDetection(CFennorConnectionFactory& factory) : m_factory(factory) {}
+    explicit ProxySearch(CFennorConnectionFactory& factory) : m_factory(factory) {}
 
     // Does nothing while a search is under way. One that a user has asked for also looks in the
     // settings of the user at the console, who may be asked for passwords.
