@@ -5,6 +5,7 @@
 
 #include "dato/ar/archive_text.h"
 #include "text/escaped_text.h"
+#include "text/json.h"
 #include "text/strings.h"
 
 namespace harlen {
@@ -79,7 +80,7 @@ nlohmann::json HarlenClientSettings::scopedSystemId() const {
     const std::string text = m_db.getValue("scoped_system_id");
     if (text.empty())
         throw std::runtime_error("the value is empty -- it should have been set earlier");
-    return nlohmann::json::parse(text);
+    return parseJsonOrThrow(text);
 }
 
 bool HarlenClientSettings::setScopedSystemId(const nlohmann::json& id) {

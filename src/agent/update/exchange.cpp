@@ -1,10 +1,8 @@
 #include "agent/update/exchange.h"
 
 #include <map>
-#include <nlohmann/json.hpp>
 #include <stdexcept>
 
-#include "agent/common/message_json.h"
 #include "agent/update/download.h"
 #include "agent/update/installation.h"
 #include "agent/update/run_copy.h"
@@ -19,6 +17,7 @@
 #include "runtime/thread.h"
 #include "socket/socket_watch.h"
 #include "text/escaped_text.h"
+#include "text/json.h"
 #include "text/strings.h"
 #include "text/utf.h"
 
@@ -207,7 +206,7 @@ Offer Exchange::request() {
     const std::string reply = readLine();
     if (reply.empty())
         failToCommunicate("0.6gws");
-    const json values = parseMessage(reply);
+    const json values = parseJsonOrThrow(reply);
     const auto number = [&](const char* name) {
         return values.at(name).get_ref<const json::number_integer_t&>();
     };
