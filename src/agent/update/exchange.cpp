@@ -12,7 +12,6 @@
 #include "log/log.h"
 #include "nls/text.h"
 #include "platform/environment.h"
-#include "platform/file.h"
 #include "runtime/clocks.h"
 #include "runtime/thread.h"
 #include "socket/socket_watch.h"
@@ -91,14 +90,6 @@ void checkName(const std::string& name) {
 void checkSize(int64_t size, int64_t smallest) {
     if (size < smallest || size > largestInstaller)
         throw std::runtime_error("bad filesize");
-}
-
-std::string hashOf(CFile& file) {
-    const auto stream = crypto::hash::engine().createStream(crypto::hash::Algorithm::SHA256);
-    std::vector<char> block(65536);
-    while (const size_t size = file.read(block.data(), 1, block.size()))
-        stream->update(block.data(), size);
-    return "sha256:" + stream->final().toHex();
 }
 
 ExecuteBehavior behaviorOf(const Offer& offer) {
@@ -190,9 +181,8 @@ Offer Exchange::request() {
     json request = {{"update_token", m_updater.updateToken()},
                     {"platform", CEnvironment::GetPlatformName()}};
     if (const std::string path = m_settings.getValue(cachedInstaller); !path.empty()) {
-        CFile file;
-        if (file.open(path, "rb")) {
-            const std::string hash = hashOf(file);
+        if (const std::string digest = crypto::hash::sha256OfFile(path); !digest.empty()) {
+            const std::string hash = "sha256:" + digest;
             LOG(AUTO_UPDATER, DBG1) << "sending cached_hash: " << hash << " for " << path;
             request["cached_hash"] = hash;
         } else {
