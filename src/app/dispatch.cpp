@@ -23,14 +23,13 @@ using namespace std::chrono_literals;
 namespace {
 
 std::string installedAppData() {
-    return CINIFileConfigDB(CEnvironment::GetExeDir() / "settings.ini", {}, false)
-        .getValue("appdata");
+    return CINIFileConfigDB(installationSettingsFile(), {}, false).getValue("appdata");
 }
 
 void reencodeSettings() {
-    convertSettingsFileToUtf8(CEnvironment::GetExeDir() / "settings.ini");
+    convertSettingsFileToUtf8(installationSettingsFile());
     if (const std::string appData = installedAppData(); !appData.empty())
-        convertSettingsFileToUtf8(appData + "/secure/settings.ini");
+        convertSettingsFileToUtf8(ownSettingsFile(appData));
 }
 
 // Nothing when the option is missing or has nothing behind it.
@@ -58,7 +57,7 @@ std::string endpointName() {
 
 bool waitForConnectedState(const host::Wait& wait) {
     TRACE(HARLEN_CLIENT, DBG1, "dharl::waitForConnectedState");
-    CINIFileConfigDB db(CEnvironment::GetAppDataDir() / "secure/settings.ini", {}, false);
+    CINIFileConfigDB db(ownSettingsFile(), {}, false);
     const harlen::HarlenClientSettings settings(db);
     return !host::waitUntil(wait, [&](auto slice) {
         if (settings.state() == "connected")

@@ -86,7 +86,7 @@ void rebuildLegacySettings(const CDir& legacyFolder) {
     } else {
         writePrivately(file, "");
     }
-    CINIFileConfigDB own(secureFile("settings.ini")), legacy(file, "Harlen");
+    CINIFileConfigDB own(ownSettingsFile()), legacy(file, "Harlen");
     copyClientSettings(own, legacy);
     copyProxySettings(secureFile("proxy.ini"), file);
 }
@@ -99,7 +99,7 @@ void upgrade_from_nsis(const CCmdLineArgs& arguments) {
     if (at < 0 || at + 1 == int(arguments.size()))
         return;
     const CDir legacyFolder = arguments[at + 1];
-    CINIFileConfigDB settings(secureFile("settings.ini"));
+    CINIFileConfigDB settings(ownSettingsFile());
     const CPath copy = secureFile("nsis-settings.ini");  // kept for a way back
     const bool isCopied = copyPrivately(legacyFolder / "settings.ini", copy);
     settings.setValue("nsis_install_path", arguments[at + 1], "nsis");
@@ -135,7 +135,7 @@ void uninstall_nsis(const CDir& legacyFolder) {
                                        "NSIS installation dir -- "
                                     << legacyFolder.path();
     }
-    CINIFileConfigDB installation(CEnvironment::GetExeDir() / "settings.ini");
+    CINIFileConfigDB installation(installationSettingsFile());
     setup_url_associations(installation.getValue("system_install") == "1");
 }
 
@@ -146,7 +146,7 @@ void installer_about_to_upgrade(const FennorVersion& version) {
         return;
     LOG(HARLEN_CLIENT, INFO) << "re-creating legacy client's INI file before downgrading";
     CDir legacyFolder =
-        CINIFileConfigDB(secureFile("settings.ini")).getValue("nsis_install_path", {}, "nsis");
+        CINIFileConfigDB(ownSettingsFile()).getValue("nsis_install_path", {}, "nsis");
     if (legacyFolder.path().empty()) {
         legacyFolder = legacyFolderOfAgent();
         rebuildLegacySettings(legacyFolder);

@@ -22,8 +22,8 @@ constexpr auto uninstalledKey = "uninstalled_timestamp";
 
 struct Stores {
     const CDir secure = CEnvironment::GetAppDataDir() / "secure";
-    CINIFileConfigDB own{secure / "settings.ini"};
-    CINIFileConfigDB installation{CEnvironment::GetExeDir() / "settings.ini"};
+    CINIFileConfigDB own{ownSettingsFile()};
+    CINIFileConfigDB installation{installationSettingsFile()};
     CMirrorConfigDB settings{own, installation};
 
     CINIFileConfigDB ownProxies{secure / "proxy.ini"};

@@ -4,7 +4,6 @@
 
 #include "host/files.h"
 #include "log/log.h"
-#include "platform/dir.h"
 #include "text/utf.h"
 
 using host::Error;
@@ -77,6 +76,14 @@ host::ErrorCode SettingsFile::write(std::string_view text) const {
         return host::replaceFile(m_path.path(), text);
     folder.create(FilePerms::ownerOnly());
     return host::replaceFile(m_path.path(), text, host::AccessRule::ownerOnly());
+}
+
+CPath ownSettingsFile(const CDir& appData) {
+    return appData / "secure/settings.ini";
+}
+
+CPath installationSettingsFile() {
+    return CEnvironment::GetExeDir() / "settings.ini";
 }
 
 std::optional<std::string> textOfAnyEncoding(std::string_view bytes) {

@@ -7,7 +7,7 @@
 
 #include "host/error.h"
 #include "host/named_lock.h"
-#include "platform/path.h"
+#include "platform/folders.h"
 
 // A text file that is always read and written as a whole, by several processes. In a folder named
 // "secure" only its owner may read it.
@@ -35,6 +35,10 @@ private:
     const CPath m_path;
     host::NamedMutex m_mutex;  // among those who write
 };
+
+// Where the agent keeps its settings, and where its installation has left some for it.
+CPath ownSettingsFile(const CDir& appData = CEnvironment::GetAppDataDir());
+CPath installationSettingsFile();
 
 // A file's text as UTF-8, which may be in UTF-16 or in Windows' Western European encoding. Without
 // a byte-order mark. Nothing for damaged UTF-16.

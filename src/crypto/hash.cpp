@@ -1,7 +1,10 @@
 #include "crypto/hash.h"
 
+#include <vector>
+
 #include "crypto/openssl.h"
 #include "host/openssl.h"
+#include "platform/file.h"
 
 namespace crypto::hash {
 
@@ -51,6 +54,17 @@ size_t Engine::blockSize(Algorithm algorithm) {
 const Engine& engine() {
     static const Engine instance;
     return instance;
+}
+
+std::string sha256OfFile(const CPath& path) {
+    CFile file;
+    if (!file.open(path, "rb"))
+        return {};
+    const auto digest = engine().createStream(Algorithm::SHA256);
+    std::vector<char> piece(65536);
+    while (const size_t size = file.read(piece.data(), 1, piece.size()))
+        digest->update(piece.data(), size);
+    return file.lastError() ? std::string() : digest->final().toHex();
 }
 
 }  // namespace crypto::hash

@@ -3,8 +3,10 @@
 #include <cstddef>
 #include <cstdint>
 #include <memory>
+#include <string>
 
 #include "crypto/buffer.h"
+#include "platform/path.h"
 
 namespace crypto::hash {
 
@@ -52,5 +54,8 @@ public:
 };
 
 const Engine& engine();
+
+// The SHA-256 of a file in hexadecimal digits; empty when it can't be read.
+std::string sha256OfFile(const CPath& path);
 
 }  // namespace crypto::hash

@@ -14,6 +14,7 @@
 
 #include "host/root.h"
 #include "host/user.h"
+#include "text/json.h"
 
 namespace host {
 

@@ -2,10 +2,8 @@
 
 #include <fcntl.h>
 
-#include <nlohmann/json.hpp>
-
 #include "host/files.h"
-#include "host/root.h"
+#include "text/json.h"
 
 namespace host {
 

@@ -24,6 +24,7 @@
 #include "host/clock.h"
 #include "host/files.h"
 #include "host/root.h"
+#include "text/json.h"
 #include "text/strings.h"
 
 namespace host {

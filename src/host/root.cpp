@@ -11,6 +11,7 @@
 
 #include "host/files.h"
 #include "host/user.h"
+#include "text/json.h"
 #include "text/strings.h"
 
 namespace host {
@@ -123,26 +124,6 @@ std::shared_ptr<const nlohmann::json> machineFacts() {
         facts.text = *text;
     }
     return facts.parsed;
-}
-
-nlohmann::json parseJson(std::string_view text) {
-    constexpr int mostLevels = 1000;
-    int levels = 0;
-    bool isInText = false;
-    for (size_t i = 0; i < text.size(); ++i) {
-        const char c = text[i];
-        if (c == '\\')
-            ++i;
-        else if (c == '"')
-            isInText = !isInText;
-        else if (!isInText && (c == '{' || c == '['))
-            ++levels;
-        else if (!isInText && (c == '}' || c == ']'))
-            --levels;
-        if (levels > mostLevels)
-            return nlohmann::json::value_t::discarded;
-    }
-    return nlohmann::json::parse(text, nullptr, false);
 }
 
 void throwDamaged(std::string_view file, std::string_view reason) {

@@ -42,10 +42,6 @@ std::string systemPath(std::string_view path);
 // machine.json as it stands now; an empty object when there is none. Callers need no cache.
 std::shared_ptr<const nlohmann::json> machineFacts();
 
-// Discarded when the text isn't JSON, or nests so deep that using it could exhaust the stack: who
-// writes such a file may be anybody.
-nlohmann::json parseJson(std::string_view text);
-
 [[noreturn]] void throwDamaged(std::string_view file, std::string_view reason);
 
 template <class T>

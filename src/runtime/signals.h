@@ -28,9 +28,8 @@
 //
 // What receives signals has a has_slots as its last member, before a CThread if it has one. When
 // that dies, or disconnects, no slot runs any more: disconnecting waits for one that runs on
-// another thread. Never make it a base, which dies after the members that the slots use. Don't
-// hold a lock over a disconnect that a slot may want, and don't let two slots disconnect each
-// other from two threads.
+// another thread. Don't hold a lock over a disconnect that a slot may want, and don't let two slots
+// disconnect each other from two threads.
 //
 // A slot may connect, disconnect, emit, and destroy its receiver or the signal. No lock is held
 // while it runs: when two threads emit the same signal, they may be in the same slot.
@@ -41,8 +40,8 @@ enum class Delivery {
     AlwaysQueued,
 };
 
-// The receiving end. Always a member.
-class has_slots {
+// The receiving end. Always a member: a base would die after the members that the slots use.
+class has_slots final {
 public:
     has_slots() = default;
     ~has_slots() { disconnect_all(); }
@@ -88,14 +87,13 @@ public:
             static_cast<Connection*>(connection)->emit(args...);
     }
 
-    // A slot is a member function of the receiver or anything callable. It may take fewer
-    // arguments than the signal has.
-    template <std::derived_from<has_slots> Receiver, class Slot>
-    void connect(Receiver* receiver, Slot slot) {
+    // A slot is anything callable. It may take fewer arguments than the signal has.
+    template <class Slot>
+    void connect(has_slots* receiver, Slot slot) {
         add(receiver, std::move(slot), nullptr, Delivery::WhenNeeded);
     }
-    template <std::derived_from<has_slots> Receiver, class Slot>
-    void connect(Receiver* receiver, Slot slot, const CallDelegator& delegator,
+    template <class Slot>
+    void connect(has_slots* receiver, Slot slot, const CallDelegator& delegator,
                  Delivery delivery = Delivery::WhenNeeded) {
         add(receiver, std::move(slot), delegator.handle(), delivery);
     }
@@ -154,20 +152,16 @@ private:
         const Delivery m_delivery;
     };
 
-    template <class Receiver, class Slot>
-    void add(Receiver* receiver, Slot slot, Handle delegator, Delivery delivery) {
-        if constexpr (std::is_member_pointer_v<Slot>) {
-            add(receiver, std::bind_front(slot, receiver), std::move(delegator), delivery);
-        } else {
-            auto connection = std::make_shared<Connection>(
-                m_connections, receiver,
-                [slot = std::move(slot)](const Args&... args) mutable {
-                    callWithFitting(slot, std::tie(args...), std::index_sequence_for<Args...>());
-                },
-                std::move(delegator), delivery);
-            receiver->has_slots::add(connection);
-            m_connections->add(std::move(connection));
-        }
+    template <class Slot>
+    void add(has_slots* receiver, Slot slot, Handle delegator, Delivery delivery) {
+        auto connection = std::make_shared<Connection>(
+            m_connections, receiver,
+            [slot = std::move(slot)](const Args&... args) mutable {
+                callWithFitting(slot, std::tie(args...), std::index_sequence_for<Args...>());
+            },
+            std::move(delegator), delivery);
+        receiver->add(connection);
+        m_connections->add(std::move(connection));
     }
 
     // Leaves away the last arguments that the slot doesn't take.

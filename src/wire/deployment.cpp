@@ -4,7 +4,6 @@
 #include "config/registry_config_db.h"
 #include "config/site_settings.h"
 #include "platform/environment.h"
-#include "platform/folders.h"
 
 namespace {
 
@@ -17,7 +16,7 @@ CRegistryConfigDB appliance(CRegistryConfigDB::Access access) {
 }  // namespace
 
 bool isServiceInstall() {
-    CINIFileConfigDB settings(CEnvironment::GetExeDir() / "settings.ini", "", false);
+    CINIFileConfigDB settings(installationSettingsFile(), "", false);
     return CEnvironment::IsElevated() && settings.getInt("is_service") == 1;
 }
 

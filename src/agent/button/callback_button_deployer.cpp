@@ -164,7 +164,7 @@ void CallbackButtonDeployer::undeployRaw(AConfigDB& settings) {
 }
 
 void cleanup_callback_buttons() {
-    CINIFileConfigDB settings(CEnvironment::GetAppDataDir() / "secure/settings.ini", {}, false);
+    CINIFileConfigDB settings(ownSettingsFile(), {}, false);
     CallbackButtonDeployer::undeployRaw(settings);
 }
 

@@ -9,6 +9,7 @@
 #include "platform/environment.h"
 #include "socket/http_signature.h"
 #include "socket/http_text.h"
+#include "text/json.h"
 
 using nlohmann::json;
 using namespace std::chrono_literals;
@@ -26,9 +27,8 @@ std::string addressOf(const std::string& id) {
     return "/harlen_client/" + urlEncode(id) + "/";
 }
 
-// The parser's own errors quote the text, which may hold start information.
 json parse(const std::string& body) {
-    json value = json::parse(body, nullptr, false);
+    json value = parseJson(body);
     if (value.is_discarded())
         throw std::runtime_error("the answer is not valid JSON");
     return value;

@@ -2,9 +2,11 @@
 
 #include <concepts>
 #include <stdexcept>
+#include <type_traits>
 
 #include "dato/ar/archive_text.h"
 #include "text/escaped_text.h"
+#include "text/json.h"
 #include "text/strings.h"
 
 namespace harlen {
@@ -19,6 +21,8 @@ std::string toText(const T& value) {
         return value;
     else if constexpr (std::integral<T>)
         return std::to_string(value);
+    else if constexpr (std::is_enum_v<T>)
+        return std::to_string(int(value));
     else if constexpr (std::same_as<T, HarlenClientSettings::TextMap>)
         return mapToEscapedText(value);
     else
@@ -33,6 +37,8 @@ T fromText(const std::string& text) {
         return stringToInt(text) > 0;
     else if constexpr (std::integral<T>)
         return stringToNumber<T>(text);
+    else if constexpr (std::is_enum_v<T>)
+        return T(stringToNumber<int>(text));
     else if constexpr (std::same_as<T, HarlenClientSettings::TextMap>)
         return escapedTextToMap(text);
     else
@@ -60,6 +66,7 @@ INSTANTIATE(bool);
 INSTANTIATE(int);
 INSTANTIATE(int64_t);
 INSTANTIATE(uint64_t);
+INSTANTIATE(Removal);
 INSTANTIATE(HarlenClientSettings::TextMap);
 INSTANTIATE(HarlenClientSettings::Nodes);
 INSTANTIATE(HarlenClientSettings::Node);
@@ -79,7 +86,7 @@ nlohmann::json HarlenClientSettings::scopedSystemId() const {
     const std::string text = m_db.getValue("scoped_system_id");
     if (text.empty())
         throw std::runtime_error("the value is empty -- it should have been set earlier");
-    return nlohmann::json::parse(text);
+    return parseJsonOrThrow(text);
 }
 
 bool HarlenClientSettings::setScopedSystemId(const nlohmann::json& id) {

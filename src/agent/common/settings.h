@@ -24,6 +24,13 @@
 
 namespace harlen {
 
+// How far a removal of the agent has come that was asked for on its machine.
+enum class Removal {
+    None,
+    Requested,
+    ServerInformed,  // or it can't be
+};
+
 // What the agent remembers of itself and of what the appliance told it, by name and type.
 //
 // Every call goes to the store, so what the service writes is there for its other processes. Any
@@ -44,7 +51,7 @@ public:
     // clang-format off
     HARLEN_SETTING(std::string, authKey, setAuthKey, "authKey")
     HARLEN_SETTING(std::string, state, setState, "state", "disconnected")
-    HARLEN_SETTING(int, externalUninstallState, setExternalUninstallState, "external_uninstall_state")
+    HARLEN_SETTING(Removal, externalUninstallState, setExternalUninstallState, "external_uninstall_state")
     HARLEN_SETTING(uint64_t, maxOfflineDays, setMaxOfflineDays, "max_offline_days", 180)
     HARLEN_SETTING(int64_t, onlineHeartbeat, setOnlineHeartbeat, "online_heartbeat")  // since 1970
     HARLEN_SETTING(int64_t, activeUpdateInterval, setActiveUpdateInterval, "active_update_interval")

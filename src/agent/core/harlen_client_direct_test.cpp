@@ -184,7 +184,7 @@ TEST_F(Agent, isRemovedOnlyWhenTheProgramInsists) {
     start();
     waitFor(" connected to \nhelp.example");
     onQueue([this] { m_agent->uninstallAction().start(false); });
-    EXPECT_EQ(m_settings.externalUninstallState(), 0);
+    EXPECT_EQ(m_settings.externalUninstallState(), harlen::Removal::None);
 
     m_appliance.on("thinHarlenUnharl", {"send thinHarlenUnharl reason=done"});
     onQueue([this] { m_agent->uninstallAction().start(true); });
@@ -192,7 +192,7 @@ TEST_F(Agent, isRemovedOnlyWhenTheProgramInsists) {
     waitFor("unharlned.\nhelp.example");
     onQueue([this] { m_agent.reset(); });
 
-    m_settings.setExternalUninstallState(2);
+    m_settings.setExternalUninstallState(harlen::Removal::ServerInformed);
     start();
     EXPECT_EQ(m_agent->state().getValue(), HarlenClientState::Uninstalled);
     EXPECT_EQ(m_agent->state().getValueText(), "previously uninstalled by user");

@@ -20,12 +20,6 @@ namespace {
 constexpr int64_t aMinute = 60;
 constexpr int64_t aDay = 86400;
 
-// How far a removal has come that somebody at the machine asked for, as it is stored.
-enum Removal {
-    Requested = 1,
-    ServerInformed = 2,  // or it can't be
-};
-
 // The numbers come from the appliance and from files.
 int64_t later(int64_t time, int64_t seconds) {
     int64_t sum;

@@ -219,7 +219,7 @@ TEST_F(Logic, tellsTheApplianceBeforeItIsRemoved) {
     m_appliance.on("thinHarlenUnharl", {"send thinHarlenUnharl reason=done"});
     housekeeping();
     m_appliance.wait("thinHarlenUnharl");
-    EXPECT_EQ(m_settings.externalUninstallState(), 2);
+    EXPECT_EQ(m_settings.externalUninstallState(), harlen::Removal::ServerInformed);
     EXPECT_THAT(std::vector({m_process.next(), m_process.next()}),
                 UnorderedElementsAre("unharl ", "onConnectionStateChanged disconnected"));
     host::shiftClocks(1h, 1h);
@@ -228,7 +228,7 @@ TEST_F(Logic, tellsTheApplianceBeforeItIsRemoved) {
 }
 
 TEST_F(Logic, connectsToTellTheApplianceThatItIsRemoved) {
-    m_settings.setExternalUninstallState(1);
+    m_settings.setExternalUninstallState(harlen::Removal::Requested);
     start();
     m_appliance.wait("thinHarlenUnharl");
     expectConnection();
@@ -238,13 +238,13 @@ TEST_F(Logic, connectsToTellTheApplianceThatItIsRemoved) {
 
 TEST_F(Logic, isRemovedWithoutAWordWhenTheApplianceIsSilent) {
     m_appliance.on("upgrade", {"stall"});
-    m_settings.setExternalUninstallState(1);
+    m_settings.setExternalUninstallState(harlen::Removal::Requested);
     start();
     EXPECT_EQ(m_process.next(), "onConnectionStateChanged connecting");
     EXPECT_EQ(nextNow(), "");
     housekeeping();
     EXPECT_EQ(m_process.next(), "unharl ");
-    EXPECT_EQ(m_settings.externalUninstallState(), 2);
+    EXPECT_EQ(m_settings.externalUninstallState(), harlen::Removal::ServerInformed);
 }
 
 TEST_F(Logic, comesLessOftenWhenTheApplianceHasTooMuchToDo) {

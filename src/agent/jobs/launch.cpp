@@ -4,11 +4,9 @@
 #include <array>
 #include <memory>
 #include <mutex>
-#include <nlohmann/json.hpp>
 #include <set>
 #include <stdexcept>
 
-#include "agent/common/message_json.h"
 #include "host/files.h"
 #include "log/log.h"
 #include "platform/file.h"
@@ -16,6 +14,7 @@
 #include "platform/shexec.h"
 #include "runtime/clocks.h"
 #include "runtime/thread.h"
+#include "text/json.h"
 
 using nlohmann::json;
 
@@ -84,19 +83,6 @@ std::string nameOf(json& job) {
     return name;
 }
 
-bool isDeeperThan(int levels, const json& value) {
-    return std::ranges::any_of(value, [levels](const json& member) {
-        return member.is_structured() && (levels == 0 || isDeeperThan(levels - 1, member));
-    });
-}
-
-json parse(const std::string& text) {
-    json job = parseMessage(text);
-    if (isDeeperThan(500, job))  // to write it again takes stack for each level
-        throw std::runtime_error("the job is nested too deeply");
-    return job;
-}
-
 void cleanupOldOutputFiles(const CDir& folder, int days) {
     TRACE(NONE, DBG1, "cleanupOldOutputFiles");
     const int64_t oldest = clocks::wallSeconds() - int64_t(days) * 86400;
@@ -141,7 +127,7 @@ void waitForJobRunner(int runner, WorkDirectory& work) {
 void launchJob(const std::string& text, const CDir& workBase, const CDir& output,
                const std::string& httpProxyUrl) {
     TRACE(NONE, DBG1, "launchEndpointJob");
-    json job = parse(text);
+    json job = parseJsonOrThrow(text);
     const std::string name = nameOf(job);
     auto work = std::make_unique<WorkDirectory>(workBase / name);
     work->makeAnew();

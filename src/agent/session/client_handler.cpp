@@ -175,10 +175,9 @@ void ThinHarlenClientHandler::onAuthenticateSuccess(const std::string& key,
         updater.setUpdateToken(updateToken);
     }
 
-    enum { Requested = 1, Told = 2 };
-    if (m_settings.externalUninstallState() == Requested) {
+    if (m_settings.externalUninstallState() == Removal::Requested) {
         m_session.harlen.sendUnharl("");
-        m_settings.setExternalUninstallState(Told);
+        m_settings.setExternalUninstallState(Removal::ServerInformed);
     }
     m_events.eventConnectionState.emit(HarlenClientState::Connected);
 } catch (const std::exception& error) {

@@ -185,10 +185,10 @@ TEST_F(ClientHandler, leadsSupportSessionsThroughTheAgentsProxy) {
 }
 
 TEST_F(ClientHandler, saysGoodbyeWhenItIsUninstalled) {
-    m_agent.settings().setExternalUninstallState(1);
+    m_agent.settings().setExternalUninstallState(harlen::Removal::Requested);
     logIn();
     EXPECT_EQ(m_appliance.wait("thinHarlenUnharl")["reason"], "");
-    EXPECT_EQ(m_agent.settings().externalUninstallState(), 2);
+    EXPECT_EQ(m_agent.settings().externalUninstallState(), harlen::Removal::ServerInformed);
 
     m_session.requestUnharlToServer();
     EXPECT_EQ(m_appliance.wait("thinHarlenUnharl")["reason"], "");

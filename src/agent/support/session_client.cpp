@@ -18,6 +18,7 @@
 
 using namespace std::chrono_literals;
 using namespace std::string_view_literals;
+using crypto::hash::sha256OfFile;
 
 namespace harlen {
 namespace {
@@ -28,25 +29,9 @@ constexpr size_t longestHash = 256;
 constexpr int64_t largestProgram = 150 << 20;
 constexpr auto copyPrefix = "launch-"sv;
 
-std::unique_ptr<crypto::hash::Stream> startDigest() {
-    return crypto::hash::engine().createStream(crypto::hash::Algorithm::SHA256);
-}
-
-// Empty when the file can't be read.
-std::string digestOf(const CPath& path) {
-    CFile file;
-    if (!file.open(path, "rb"))
-        return {};
-    const auto digest = startDigest();
-    std::vector<char> piece(65536);
-    while (const size_t size = file.read(piece.data(), 1, piece.size()))
-        digest->update(piece.data(), size);
-    return file.lastError() ? std::string() : digest->final().toHex();
-}
-
 bool haveSameContent(const CPath& a, const CPath& b) {
-    const std::string digest = digestOf(a);
-    return !digest.empty() && digest == digestOf(b);
+    const std::string digest = sha256OfFile(a);
+    return !digest.empty() && digest == sha256OfFile(b);
 }
 
 // The hash comes from outside, and need not be one.
@@ -75,7 +60,7 @@ void removeOldPrograms(const std::string& present) {
 // Returns the digest of what it has written.
 std::string saveBody(CHTTPResponse& response, CFile& file) {
     LOG(NONE, INFO) << "starting download of WQC";
-    const auto digest = startDigest();
+    const auto digest = crypto::hash::engine().createStream(crypto::hash::Algorithm::SHA256);
     std::vector<char> piece(65536);
     int64_t total = 0;
     while (const int size = response.read(piece.data(), int(piece.size()))) {
@@ -180,7 +165,7 @@ std::string SessionClient::findCachedHash() {
     const std::string recorded = m_settings.cachedWqcHash();
     if (recorded.empty() || path.path().empty() || !path.exists())
         return {};
-    const std::string actual = digestOf(path);
+    const std::string actual = sha256OfFile(path);
     if (actual == recorded)
         return recorded;
 

@@ -1,10 +1,8 @@
 #include "agent/update/exchange.h"
 
 #include <map>
-#include <nlohmann/json.hpp>
 #include <stdexcept>
 
-#include "agent/common/message_json.h"
 #include "agent/update/download.h"
 #include "agent/update/installation.h"
 #include "agent/update/run_copy.h"
@@ -14,11 +12,11 @@
 #include "log/log.h"
 #include "nls/text.h"
 #include "platform/environment.h"
-#include "platform/file.h"
 #include "runtime/clocks.h"
 #include "runtime/thread.h"
 #include "socket/socket_watch.h"
 #include "text/escaped_text.h"
+#include "text/json.h"
 #include "text/strings.h"
 #include "text/utf.h"
 
@@ -92,14 +90,6 @@ void checkName(const std::string& name) {
 void checkSize(int64_t size, int64_t smallest) {
     if (size < smallest || size > largestInstaller)
         throw std::runtime_error("bad filesize");
-}
-
-std::string hashOf(CFile& file) {
-    const auto stream = crypto::hash::engine().createStream(crypto::hash::Algorithm::SHA256);
-    std::vector<char> block(65536);
-    while (const size_t size = file.read(block.data(), 1, block.size()))
-        stream->update(block.data(), size);
-    return "sha256:" + stream->final().toHex();
 }
 
 ExecuteBehavior behaviorOf(const Offer& offer) {
@@ -191,9 +181,8 @@ Offer Exchange::request() {
     json request = {{"update_token", m_updater.updateToken()},
                     {"platform", CEnvironment::GetPlatformName()}};
     if (const std::string path = m_settings.getValue(cachedInstaller); !path.empty()) {
-        CFile file;
-        if (file.open(path, "rb")) {
-            const std::string hash = hashOf(file);
+        if (const std::string digest = crypto::hash::sha256OfFile(path); !digest.empty()) {
+            const std::string hash = "sha256:" + digest;
             LOG(AUTO_UPDATER, DBG1) << "sending cached_hash: " << hash << " for " << path;
             request["cached_hash"] = hash;
         } else {
@@ -207,7 +196,7 @@ Offer Exchange::request() {
     const std::string reply = readLine();
     if (reply.empty())
         failToCommunicate("0.6gws");
-    const json values = parseMessage(reply);
+    const json values = parseJsonOrThrow(reply);
     const auto number = [&](const char* name) {
         return values.at(name).get_ref<const json::number_integer_t&>();
     };

@@ -5,7 +5,6 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <nlohmann/json.hpp>
 #include <optional>
 
 #include "host/accounts/password.h"
@@ -15,6 +14,7 @@
 #include "host/machine.h"
 #include "host/root.h"
 #include "host/user.h"
+#include "text/json.h"
 #include "text/strings.h"
 
 namespace host {
@@ -111,7 +111,7 @@ Result<nlohmann::json> logons() {
         return nlohmann::json::object();
     if (!text)
         return Failure{text.code()};
-    auto parsed = nlohmann::json::parse(*text, nullptr, false);
+    auto parsed = parseJson(*text);
     if (!parsed.is_object() || !std::ranges::all_of(parsed, &nlohmann::json::is_object))
         throwDamaged(logonsPath(), "not a JSON object of objects");
     return parsed;

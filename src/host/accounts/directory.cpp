@@ -2,13 +2,13 @@
 
 #include <algorithm>
 #include <array>
-#include <nlohmann/json.hpp>
 #include <utility>
 
 #include "host/accounts/accounts.h"
 #include "host/accounts/password.h"
 #include "host/files.h"
 #include "host/root.h"
+#include "text/json.h"
 #include "text/strings.h"
 #include "text/utf.h"
 
@@ -29,7 +29,7 @@ Result<json> readDirectory() {
     const auto text = readFile(directoryPath());
     if (!text)
         return Failure{unreachable};  // not in a domain
-    auto directory = json::parse(*text, nullptr, false);
+    auto directory = parseJson(*text);
     if (!directory.is_object())
         throwDamaged(directoryPath(), "not a JSON object");
     return directory;

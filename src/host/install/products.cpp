@@ -4,14 +4,14 @@
 
 #include "host/root.h"
 #include "host/user.h"
+#include "text/json.h"
 
 namespace host::installer {
 
 using nlohmann::json;
 
 Result<json> productIn(Context context, std::string_view code) {
-    const std::string root =
-        context == Context::Machine ? machineRoot() : userRoot(currentUid());
+    const std::string root = context == Context::Machine ? machineRoot() : userRoot(currentUid());
     const auto text = readFile(root + "products.json", O_NOFOLLOW);
     if (!text && text.code() != Error::NotFound)
         return Failure{text.code()};

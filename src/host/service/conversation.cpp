@@ -2,6 +2,8 @@
 
 #include <array>
 
+#include "text/json.h"
+
 namespace host {
 
 using nlohmann::json;
@@ -25,7 +27,7 @@ Result<json> Conversation::hear(const Wait& wait) {
         if (m_heard.size() > longestLine)
             return Failure{Error::BadData};
     }
-    auto message = json::parse(m_heard.begin(), m_heard.begin() + end, nullptr, false);
+    auto message = parseJson(std::string_view(m_heard).substr(0, end));
     m_heard.erase(0, end + 1);
     return message.is_object() ? Result(std::move(message)) : Failure{Error::BadData};
 }

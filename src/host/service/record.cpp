@@ -6,10 +6,10 @@
 #include <algorithm>
 #include <cerrno>
 #include <filesystem>
-#include <nlohmann/json.hpp>
 
 #include "host/files.h"
 #include "host/root.h"
+#include "text/json.h"
 
 namespace host {
 
@@ -81,7 +81,7 @@ Result<ServiceRecord> readRecord(std::string_view name) {
         return Failure{text.code() == Error::NotFound ? ErrorCode(Error::ServiceUnknown)
                                                       : text.code()};
     try {
-        return fromJson(json::parse(*text));
+        return fromJson(parseJson(*text));
     } catch (const json::exception&) {
         return Failure{Error::DamagedStore};
     }
