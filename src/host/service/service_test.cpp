@@ -135,6 +135,7 @@ TEST_F(Service, isStartedAgainWhenItFails) {
     const std::string program = m_machine.path() + "agent";
     host::changeService("agent", [&](auto& settings) { settings.command.front() = program; });
     EXPECT_EQ(host::controlService("agent", ServiceControl::Stop), 0u);
+    EXPECT_EQ(host::waitForStop("agent", {30s})->state, ServiceState::Stopped);
     EXPECT_EQ(host::startService("agent"), Error::NotFound);
     std::filesystem::create_symlink(*host::programOf(getpid()), program);
     ASSERT_TRUE(hears("control 1 0 0\n" + std::string(start)));
