@@ -128,9 +128,10 @@ TEST_F(DxgiCapture, BearsMoreLossesOfAccess) {
     main().frames.assign(10, host::Failure{host::Duplication::accessLost});
     start();
     select("main");
-    for (int i = 0; i < 9; ++i)
+    for (int i = 0; i < 9; ++i) {
         capture();
-    EXPECT_EQ(settledMethod(), "DXGI");
+        ASSERT_EQ(settledMethod(), "DXGI") << i;
+    }
     capture();
     EXPECT_EQ(settledMethod(), "GDI");
 }
