@@ -20,6 +20,7 @@ private:
     };
     // The source's columns or rows that one of the target's is made from.
     Span sourceOf(int index, int targetSize, int sourceSize) const;
+    void addFewRows();
     void writeRow(uint8_t* to, int rows);
 
     const int m_sourceWidth;
@@ -28,7 +29,9 @@ private:
     const bool m_smooth;
     int m_sourceRow = 0;
     int m_targetRow = 0;
-    std::vector<uint32_t> m_sums;  // of the rows for the next one of the target
+    std::vector<Span> m_columns;      // of each pixel
+    std::vector<uint16_t> m_fewRows;  // narrow sums take half the time, but hold no more
+    std::vector<uint32_t> m_sums;     // of all for the next row of the target
 };
 
 }  // namespace host

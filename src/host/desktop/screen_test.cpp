@@ -283,7 +283,7 @@ TEST(InputDesktop, IsEnteredByEachThread) {
 
 // Each source row must end up in exactly one of the target's, whatever the sizes.
 TEST(RowScaler, CoversTheWholePicture) {
-    for (const int sourceSize : {1, 2, 7, 45, 100}) {
+    for (const int sourceSize : {1, 2, 7, 45, 100, 700}) {
         for (const int targetSize : {1, 2, 3, 45, 99, 101}) {
             std::vector<uint8_t> picture(size_t(targetSize) * size_t(targetSize) * 4, 1);
             const host::Pixels target{picture.data(), targetSize, targetSize, targetSize * 4};
