@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <span>
 #include <vector>
 
 #include "capture/pixels/channel_tables.h"
@@ -25,10 +26,15 @@ bool canResample(const PixelFormat& format) {
     return format.bitsPerPixel == 32 || format.bitsPerPixel == 16 || format.bitsPerPixel == 8;
 }
 
-uint32_t readPixel(const uint8_t* bytes, int size) {
-    uint32_t pixel = 0;
-    std::memcpy(&pixel, bytes, size_t(size));
-    return pixel;
+// Calls with an empty pixel of so many bytes: the compiler has to know how many it copies.
+template <class Call>
+void withPixel(int bytes, Call call) {
+    if (bytes == 4)
+        call(uint32_t());
+    else if (bytes == 2)
+        call(uint16_t());
+    else
+        call(uint8_t());
 }
 
 // Takes rows of packed pixels apart into channels between 0 and 1.
@@ -47,12 +53,14 @@ public:
     }
 
     void read(const uint8_t* row, std::vector<Resampler::Sample>& samples) const {
-        for (auto& sample : samples) {
-            const uint32_t pixel = readPixel(row, m_pixelSize);
-            for (size_t i = 0; i < m_readers.size(); ++i)
-                sample[i] = m_samples[i][m_readers[i](pixel)];
-            row += m_pixelSize;
-        }
+        withPixel(m_pixelSize, [&](auto pixel) {
+            const auto channel = [&](size_t i) { return m_samples[i][m_readers[i](pixel)]; };
+            for (auto& sample : samples) {
+                std::memcpy(&pixel, row, sizeof pixel);
+                sample = Resampler::Sample{channel(0), channel(1), channel(2), channel(3)};
+                row += sizeof pixel;
+            }
+        });
     }
 
 private:
@@ -71,12 +79,17 @@ public:
           m_rest(~(format.colourMask() | (withAlpha ? format.alpha().mask() : 0))) {}
 
     void write(const Resampler::Sample* samples, uint8_t* row, int width) const {
-        for (int x = 0; x < width; ++x) {
-            uint32_t pixel = m_rest;
-            for (size_t i = 0; i < m_placed.size(); ++i)
-                pixel |= m_placed[i][size_t(samples[x][i] * 255 + 0.5F)];
-            std::memcpy(row + size_t(x) * size_t(m_pixelSize), &pixel, size_t(m_pixelSize));
-        }
+        withPixel(m_pixelSize, [&](auto pixel) {
+            for (const Resampler::Sample& sample : std::span(samples, size_t(width))) {
+                const Resampler::Sample bytes = sample * 255 + 0.5F;
+                uint32_t placed = m_rest;
+                for (size_t i = 0; i < m_placed.size(); ++i)
+                    placed |= m_placed[i][uint8_t(bytes[i])];
+                pixel = decltype(pixel)(placed);
+                std::memcpy(row, &pixel, sizeof pixel);
+                row += sizeof pixel;
+            }
+        });
     }
 
 private:
