@@ -146,10 +146,10 @@ TEST_F(Agent, startsSessionsFromLinksIfTheSiteAllowsIt) {
             .exitCode;
     };
     EXPECT_EQ(follow("harlen-acme"), 0);
-    EXPECT_THAT(log(), HasSubstr("launchSessionFromURL called when not configured to be allowed"));
+    waitForLog("launchSessionFromURL called when not configured to be allowed");
     stored.setAllowPortalsToStartSession(true);
     EXPECT_EQ(follow("harlen-other"), 0);
-    EXPECT_THAT(log(), HasSubstr("bad URL [harlen-other:?supportSessionStartInfo=hidden]"));
+    waitForLog("bad URL [harlen-other:?supportSessionStartInfo=hidden]");
     EXPECT_EQ(follow("harlen-acme"), 0);
     EXPECT_EQ(installers.told(), "--start-info\n" + startInfo + "\n");
     EXPECT_THAT(log(), Not(HasSubstr(startInfo)));
@@ -159,7 +159,7 @@ TEST_F(Agent, startsSessionsFromLinksIfTheSiteAllowsIt) {
         std::filesystem::copy(path("agent/") + file, path("other"));
     EXPECT_EQ(
         host::run({path("other/harlen-client"), "--launch-session", "harlen-acme:"})->exitCode, 20);
-    EXPECT_THAT(log(), HasSubstr("invalid binary path of peer"));
+    waitForLog("invalid binary path of peer");
 }
 
 TEST_F(Agent, startsAgainWithItsUpgrade) {
@@ -175,7 +175,7 @@ TEST_F(Agent, startsAgainWithItsUpgrade) {
     EXPECT_THAT(installers.told(), HasSubstr("/U\n" + path("agent")));
     key();
     EXPECT_THAT(processes(), Not(testing::Contains(old)));
-    EXPECT_THAT(log(), HasSubstr("terminating for upgrade"));
+    waitForLog("terminating for upgrade");
 }
 
 TEST_F(Agent, endsWhenItsRemovalIsAnnounced) {
@@ -193,7 +193,7 @@ TEST_F(Agent, isRemovedWhenTheApplianceWantsThat) {
     waitUntilOnline();
     m_appliance.tell({"send thinHarlenUnharl reason=retired"});
     EXPECT_EQ(read("removed"), "\n");
-    EXPECT_THAT(log(), HasSubstr("uninstalling -- "));
+    waitForLog("uninstalling -- ");
 }
 
 TEST_F(Agent, runsBesideItsUserInterface) {
