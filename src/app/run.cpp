@@ -85,9 +85,7 @@ int run(const AgentModes& modes, const CCmdLineArgs& arguments) {
     try {
         if (has("--uninstall"))
             throw dharl::Uninstall("explicit request", true);
-        const int64_t now = clocks::wallSeconds();
-        const int64_t removed = stringToInt64(stores.settings.getValue(uninstalledKey));
-        if (removed <= now && removed > now - 3600) {
+        if (clocks::isRecent(stringToInt64(stores.settings.getValue(uninstalledKey)), 3600)) {
             LOG(HARLEN_CLIENT, WARNING) << "we were uninstalled within the last hour -- bailing";
             return 0;
         }

@@ -211,10 +211,8 @@ void ScreenCaptureWinDXGI::capture(const Rectangle& part, Size, std::vector<Move
 bool ScreenCaptureWinDXGI::captureOutput(Output& output, const Rectangle& part) {
     const std::string& name = output.facts.name;
     const auto findWanted = [&] {
-        Region elsewhere = output.uncopied;
-        elsewhere.subtract(part);
         Region wanted = output.uncopied;
-        wanted.subtract(elsewhere);
+        wanted.intersect(part);
         return wanted;
     };
     // What is left of an earlier frame doesn't wait for the next one.

@@ -70,7 +70,7 @@ std::unique_ptr<AConfigDB> CINIFileConfigDB::snapshot() {
 
 IniText CINIFileConfigDB::read() const {
     auto file = m_file.read();
-    if (const host::ErrorCode error = file ? Error::None : file.code()) {
+    if (const host::ErrorCode error = file.code()) {
         const std::string failure =
             "can't read " + m_file.path().path() + " -- " + host::errorText(error);
         if (error == Error::NotAllowed)

@@ -24,7 +24,7 @@ namespace {
 
 using Fields = std::map<std::string, std::string>;
 
-constexpr int64_t anHour = 3600;
+constexpr int64_t shortestPause = 3601;  // seconds
 constexpr uintmax_t largestDump = 8 << 20;
 
 std::string makeBoundary() {
@@ -124,16 +124,14 @@ void sendIfDue(const CPath& dump) {
                                  ("kscs-" + CEnvironmentUser::GetCurrentProcessUserId() + ".ini"),
                              CEnvironment::GetExePath().getFileName());
     const int count = counter.getInt("count");
-    const int64_t now = clocks::wallSeconds();
-    const int64_t last = stringToInt64(counter.getValue("last-send"));
-    if (last <= now && last >= now - anHour) {
+    if (clocks::isRecent(stringToInt64(counter.getValue("last-send")), shortestPause)) {
         counter.setInt("count", count + 1);
         LOG(NONE, INFO) << "not sending crashdump -- crashing too frequently";
         return;
     }
     // Now, as one that can't be sent isn't tried again either.
     counter.setInt("count", 0);
-    counter.setValue("last-send", std::to_string(now));
+    counter.setValue("last-send", std::to_string(clocks::wallSeconds()));
     const std::string boundary = makeBoundary();
     post(buildReport(dump, count, boundary), boundary);
 }

@@ -48,6 +48,13 @@ std::vector<pid_t> childrenOf(pid_t process) {
     return children;
 }
 
+FileSizeLimit::FileSizeLimit(rlim_t size) {
+    signal(SIGXFSZ, SIG_IGN);
+    getrlimit(RLIMIT_FSIZE, &m_previous);
+    const rlimit limit{size, m_previous.rlim_max};
+    setrlimit(RLIMIT_FSIZE, &limit);
+}
+
 TestHost::TestHost() {
     signal(SIGPIPE, SIG_IGN);
     std::string path = std::filesystem::temp_directory_path() / "harlen-XXXXXX";

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <sys/resource.h>
 #include <sys/types.h>
 
 #include <exception>
@@ -25,6 +26,18 @@ std::string failureOf(const Call& call) {
 std::string contentOf(const std::string& file);  // empty when there is none
 
 std::vector<pid_t> childrenOf(pid_t process);
+
+// A full disk, as far as this process can tell: no file of its takes more than so many bytes.
+class FileSizeLimit {
+public:
+    explicit FileSizeLimit(rlim_t size);
+    ~FileSizeLimit() { setrlimit(RLIMIT_FSIZE, &m_previous); }
+    FileSizeLimit(const FileSizeLimit&) = delete;
+    FileSizeLimit& operator=(const FileSizeLimit&) = delete;
+
+private:
+    rlimit m_previous;
+};
 
 // A machine of its own for one test: a fresh host root, named in the environment, so that this
 // process and all that it starts see it. Its `system/` is empty, so files of the operating system

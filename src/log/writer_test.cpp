@@ -16,6 +16,17 @@ using testing::HasSubstr;
 // A test's lines must not overrun the queue, which loses what is too much.
 constexpr int linesBetweenFlushes = 8000;
 
+// Returns the number of the process, which has ended.
+pid_t logInFork() {
+    const pid_t child = fork();
+    if (child == 0) {
+        LOG(TEST, INFO) << "child";
+        _exit(0);
+    }
+    waitpid(child, nullptr, 0);
+    return child;
+}
+
 TEST(Writer, losesAndTearsNoLineOfManyThreads) {
     constexpr int threadCount = 8;
     constexpr int lineCount = 100'000;
@@ -101,12 +112,7 @@ TEST(Writer, letsNobodyWaitForAnOutletThatHangs) {
         "[tavlo/b]\noutput=agent.log\ncategory.TEST=Info\nannouncements=0\ninclude_prefix=0\n");
 
     LOG(TEST, FATAL_ERROR) << "first";
-    const pid_t child = fork();
-    if (child == 0) {
-        LOG(TEST, INFO) << "child";
-        _exit(0);
-    }
-    waitpid(child, nullptr, 0);
+    logInFork();
     for (int i = 0; i < 100; ++i)
         LOG(TEST, INFO) << std::string(50'000, 'x');
     EXPECT_EQ(log.lines().size(), 102);
@@ -139,12 +145,7 @@ TEST(Writer, losesAndDoublesNothingInAFork) {
         "[tavlo/a]\noutput=agent.log\ncategory.TEST=Info\nannouncements=0\ninclude_program=0\n");
 
     LOG(TEST, INFO) << "before";
-    const pid_t child = fork();
-    if (child == 0) {
-        LOG(TEST, INFO) << "child";
-        _exit(0);
-    }
-    waitpid(child, nullptr, 0);
+    const pid_t child = logInFork();
     LOG(TEST, INFO) << "after";
 
     const auto lines = log.lines();

@@ -112,15 +112,14 @@ std::unique_ptr<CTCPSocket> CConnectionFactory::connectPrivateAllowAutoProxy(
 
 bool CConnectionFactory::isSearchDue(const Hosts& hosts) {
     constexpr int64_t aQuarter = 900, aDay = 86400;
-    const int64_t now = clocks::wallSeconds();
-    const int64_t last = connectionEventTime(hosts, ProxyDetect);
-    if (now - connectionEventTime(hosts, ProxySearch) < aQuarter || !isNetworkThere())
+    if (clocks::isRecent(connectionEventTime(hosts, ProxySearch), aQuarter) || !isNetworkThere())
         return false;
     if (m_slowDown)  // so there is a way
         return false;
-    if (now - last >= aDay) {
+    const int64_t last = connectionEventTime(hosts, ProxyDetect);
+    if (!clocks::isRecent(last, aDay)) {
         LOG(SOCK_PROXY, DBG1) << "4 re-detecting proxy because it's been more than 24 hours ["
-                              << now << " - " << last << "]";
+                              << clocks::wallSeconds().value << " - " << last << "]";
         return true;
     }
     if (m_store->getValue(networkKey, {}, connectionEventsSection(hosts)) ==
@@ -241,10 +240,7 @@ void CConnectionFactory::recordConnectionEvent(const Hosts& hosts, Event event) 
 }
 
 int64_t CConnectionFactory::connectionEventTime(const Hosts& hosts, Event event) {
-    const int64_t time =
-        stringToInt64(m_store->getValue(eventKeys[event], {}, connectionEventsSection(hosts)));
-    // One that lies ahead comes from a clock that was wrong: it counts as long ago.
-    return time > clocks::wallSeconds() ? 1 : time;
+    return stringToInt64(m_store->getValue(eventKeys[event], {}, connectionEventsSection(hosts)));
 }
 
 void CConnectionFactory::recordDetection(const Hosts& hosts) {

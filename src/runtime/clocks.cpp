@@ -14,6 +14,11 @@ int64_t wallMicroseconds() {
     return host::wallTime().count();
 }
 
+bool isRecent(int64_t time, int64_t seconds) {
+    const int64_t now = wallSeconds();
+    return time <= now && time > now - seconds;
+}
+
 Seconds monotonicSeconds() {
     return monotonicMicroseconds() / 1'000'000;
 }

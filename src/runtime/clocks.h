@@ -17,6 +17,10 @@ Seconds wallSeconds();
 int64_t wallMilliseconds();
 int64_t wallMicroseconds();
 
+// Whether that happened less than so many seconds ago, by the wall clock. A stored time that lies
+// ahead comes from a clock that was wrong, and doesn't count.
+bool isRecent(int64_t time, int64_t seconds);
+
 // Since the machine started; never set back.
 Seconds monotonicSeconds();
 int64_t monotonicMilliseconds();

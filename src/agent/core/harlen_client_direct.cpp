@@ -205,9 +205,9 @@ void HarlenClientDirect::ConnectNowAction::report(CheckInResult result) {
 // Detect proxy
 
 HarlenClientDirect::DetectProxyAction::DetectProxyAction(HarlenClientDirect& agent)
-    : m_detection(agent.m_factory) {
+    : m_search(agent.m_factory) {
     offerIn(*this, agent.m_state, {HarlenClientState::Disconnected}, Availability::Hidden);
-    m_detection.eventFinished.connect(
+    m_search.eventFinished.connect(
         &m_slots, [this] { setBusy(false); }, agent.m_context.getCallDelegator());
 }
 
@@ -215,7 +215,7 @@ void HarlenClientDirect::DetectProxyAction::start() {
     TRACE(HARLEN_CLIENT, DBG1, "HarlenClientDirect::DetectProxyAction::start");
     if (!isOffered(*this))
         return;
-    m_detection.start(true);
+    m_search.start(true);
     setBusy(true);
 }
 

@@ -89,7 +89,7 @@ private:
 
     private:
         signals::has_slots m_slots;
-        harlen::ProxySearch m_detection;  // last
+        harlen::ProxySearch m_search;  // last
     };
 
     class UninstallAction final : public HarlenClient::UninstallAction {

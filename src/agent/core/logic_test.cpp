@@ -2,7 +2,6 @@
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
-#include <sys/resource.h>
 
 #include "agent/common/testing.h"
 #include "config/testing.h"
@@ -109,13 +108,10 @@ TEST_F(Logic, isGoneWhenItHasTriedLongEnoughToComeBack) {
     host::shiftClocks(5h, 5h);  // asleep
     EXPECT_EQ(pass(110min), "");
 
-    rlimit before;
-    getrlimit(RLIMIT_FSIZE, &before);
-    const rlimit fullDisk{0, before.rlim_max};
-    signal(SIGXFSZ, SIG_IGN);
-    setrlimit(RLIMIT_FSIZE, &fullDisk);
-    EXPECT_EQ(pass(80min), "");
-    setrlimit(RLIMIT_FSIZE, &before);
+    {
+        const host::FileSizeLimit fullDisk(0);
+        EXPECT_EQ(pass(80min), "");
+    }
     EXPECT_EQ(pass(70min), "unharl ");
 }
 

@@ -178,13 +178,11 @@ std::string NLSContext::fetchRDF(const std::string& localeCode, const std::strin
     }
     if (!localeCode.empty()) {
         const std::string key = attemptKey + localeCode;
-        const int64_t now = clocks::wallSeconds();
-        const int64_t last = stringToInt64(m_settings.getValue(key, {}, section));
-        if (last != 0 && last <= now && now - last < 180) {
+        if (clocks::isRecent(stringToInt64(m_settings.getValue(key, {}, section)), 180)) {
             LOG(CORE, INFO) << "skipping rdf download since one was already done very recently";
             return lastDownloadedRDFFilename(localeCode).empty() ? "" : localeCode;
         }
-        m_settings.setValue(key, std::to_string(now), section);
+        m_settings.setValue(key, std::to_string(clocks::wallSeconds()), section);
     }
 
     try {

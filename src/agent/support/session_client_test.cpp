@@ -1,7 +1,6 @@
 #include "agent/support/session_client.h"
 
 #include <gtest/gtest.h>
-#include <sys/resource.h>
 
 #include <filesystem>
 #include <fstream>
@@ -205,16 +204,10 @@ TEST_F(SessionClient, mayRunFromAnOldCopyOnlyWhenThatIsTheSame) {
     const std::string copy = spawn();
     ASSERT_NE(copy, "");
 
-    // A disk without room.
-    signal(SIGXFSZ, SIG_IGN);
-    rlimit limit;
-    getrlimit(RLIMIT_FSIZE, &limit);
-    const rlimit none = {5, limit.rlim_max};
-    setrlimit(RLIMIT_FSIZE, &none);
+    const host::FileSizeLimit fullDisk(5);
     EXPECT_EQ(spawn(), copy);
     fs::remove(copy);
     EXPECT_EQ(spawn(), "");
-    setrlimit(RLIMIT_FSIZE, &limit);
     EXPECT_TRUE(m_log.texts().back().starts_with("exception while launching wqc -- "));
 }
 

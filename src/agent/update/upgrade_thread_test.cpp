@@ -1,9 +1,6 @@
 #include "agent/update/upgrade_thread.h"
 
 #include <gmock/gmock.h>
-#include <sys/resource.h>
-
-#include <csignal>
 
 #include "agent/common/testing.h"
 #include "agent/update/testing.h"
@@ -20,21 +17,6 @@ using testing::IsEmpty;
 using testing::StartsWith;
 
 namespace {
-
-// As full as a disk can be for the files of this process.
-class FileSizeLimit {
-public:
-    explicit FileSizeLimit(rlim_t size) {
-        signal(SIGXFSZ, SIG_IGN);
-        getrlimit(RLIMIT_FSIZE, &m_previous);
-        const rlimit limit{size, m_previous.rlim_max};
-        setrlimit(RLIMIT_FSIZE, &limit);
-    }
-    ~FileSizeLimit() { setrlimit(RLIMIT_FSIZE, &m_previous); }
-
-private:
-    rlimit m_previous;
-};
 
 class Upgrade : public testing::Test {
 protected:
@@ -116,7 +98,7 @@ TEST_F(Upgrade, worksAfterADownloadThatFailed) {
     EXPECT_THAT(upgrade(), StartsWith("status 4 "));
     m_appliance.on("needsUpdate", {install, "close"});
     {
-        const FileSizeLimit limit(50'000);
+        const host::FileSizeLimit limit(50'000);
         EXPECT_THAT(upgrade(true), StartsWith("status 4 "));
     }
     EXPECT_THAT(CPath::listEntries(CEnvironment::GetCacheDir()), IsEmpty());

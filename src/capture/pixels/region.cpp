@@ -63,6 +63,10 @@ void Region::subtract(const Region& other) {
     XSubtractRegion(m_region.get(), other.m_region.get(), m_region.get());
 }
 
+void Region::intersect(const Region& other) {
+    XIntersectRegion(m_region.get(), other.m_region.get(), m_region.get());
+}
+
 void Region::translate(Point distance) {
     XRectangle staying = withinCoordinates(lowest - distance.x, lowest - distance.y,
                                            highest - distance.x, highest - distance.y);

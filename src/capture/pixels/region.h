@@ -22,6 +22,7 @@ public:
 
     void unite(const Region& other);
     void subtract(const Region& other);
+    void intersect(const Region& other);
     void translate(Point distance);
     void clear();
 

@@ -183,11 +183,10 @@ void XDuplicatedOutput::copy(const Rect& part) {
     const Rect place{part.x - m_area.x, part.y - m_area.y, part.width, part.height};
     const size_t stride = m_layout->stride(part.width);
     x11::RowConverter converted(*m_layout, part.width);
-    for (int row = 0; row < place.height; ++row)
-        std::memcpy(
-            &m_picture
-                 ->bytes[size_t(place.y + row) * size_t(m_picture->stride()) + size_t(place.x) * 4],
-            converted(m_memory->bytes() + size_t(row) * stride), size_t(place.width) * 4);
+    const uint8_t* from = m_memory->bytes();
+    uint8_t* to = m_picture->bytes.data() + place.y * m_picture->stride() + place.x * 4;
+    for (int row = 0; row < place.height; ++row, from += stride, to += m_picture->stride())
+        std::memcpy(to, converted(from), size_t(place.width) * 4);
     m_changed.push_back(place);
 }
 
