@@ -110,11 +110,16 @@ TEST_F(CaptureDeviceWin, LeavesASlowAdapterAlone) {
     device.Start();
     device.SelectDisplay("main");
     nspw::settle(device);
+    std::shared_ptr<nspw::VideoFrameD3D> frame;
+    method->device = std::make_shared<host::GraphicsDevice>();
+    EXPECT_EQ(device.grabVideoFrame(frame), 0);
+    EXPECT_FALSE(log.contains("calibration"));  // which takes seconds
+
     class Slow : public host::GraphicsDevice {
+        bool isProcessor() const override { return false; }
         void run(int, const std::function<void(int)>&) override { host::shiftClocks(0ms, 1s); }
     };
     method->device = std::make_shared<Slow>();
-    std::shared_ptr<nspw::VideoFrameD3D> frame;
     EXPECT_EQ(device.grabVideoFrame(frame), 0);
     EXPECT_TRUE(log.contains("GPU path disabled"));
     const size_t lines = log.texts().size();

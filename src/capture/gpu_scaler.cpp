@@ -122,7 +122,8 @@ float weigh(const Texel& texel, float red, float green, float blue, float offset
 
 ImageScalerD3D::ImageScalerD3D(std::shared_ptr<host::GraphicsDevice> device)
     : m_device(std::move(device)) {
-    calibrate();
+    if (!m_device->isProcessor())
+        calibrate();
 }
 
 bool ImageScalerD3D::scale(const Texture& from, Texture& to) {

@@ -75,6 +75,11 @@ constexpr std::array keyTable = std::to_array<KeyRow>({
     {0xFFFF, 0xFFFF, 46 | extended},  // delete
 });
 
+bool isLetterOrDigit(uint32_t character) {
+    const uint32_t lower = character | 0x20;
+    return (lower >= 'a' && lower <= 'z') || (character >= '0' && character <= '9');
+}
+
 uint32_t functionKeyOf(uint32_t symbol) {
     for (const KeyRow& row : keyTable) {
         if (symbol >= row.first && symbol <= row.last)
@@ -276,9 +281,8 @@ bool KeyboardServerWin32::typeByKey(int mapped, uint32_t character, uint16_t lay
                      (isAnyDown({alt, leftAlt, rightAlt}) ? Keyboard::Alt : 0);
 
     const bool isAltGr = held & Keyboard::Control && m_keyboard.isDown(rightAlt);
-    const bool isLetterOrDigit = (key >= 'A' && key <= 'Z') || (key >= '0' && key <= '9');
     const bool isShortcut =
-        isLetterOrDigit && !isAltGr &&
+        isLetterOrDigit(character) && !isAltGr &&
         (held & (Keyboard::Control | Keyboard::Alt) || isAnyDown({leftWindows, rightWindows}));
     // A key that is held goes up, whatever has become of the modifiers since.
     if (isShortcut || (needed == held && !isCapsLockOn) || (!down && isHeld(key))) {
@@ -315,6 +319,10 @@ bool KeyboardServerWin32::typeByKey(int mapped, uint32_t character, uint16_t lay
 
 // Beyond 16 bits a character takes two codes.
 void KeyboardServerWin32::typeByCode(uint32_t character, bool down) {
+    // On the viewer's keyboard AltGr was a part of the character, and it may count as Ctrl, too.
+    Modifiers modifiers(*this);
+    if (down && m_keyboard.isDown(rightAlt))
+        modifiers.release({rightAlt | extended, rightControl | extended, leftControl, control});
     if (character <= 0xFFFF) {
         sendKey(character | unicode, down);
     } else {

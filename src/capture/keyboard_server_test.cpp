@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <functional>
+#include <thread>
 
 #include "host/desktop/test_x_server.h"
 #include "host/desktop/testing.h"
@@ -82,9 +83,18 @@ TEST_F(KeyboardServer, LeavesShortcutsAsTheyAre) {
     EXPECT_EQ(type('c'), "+67");
     EXPECT_EQ(type('c', false), "-67");
     EXPECT_EQ(type('C'), "+67");
-    EXPECT_EQ(type('%'), "+53");
-    EXPECT_EQ(type(0xFFFFFF), "-17 -53 -67");
+    EXPECT_EQ(type('%'), "+16 +53 -53 -16");
+    EXPECT_EQ(type(0xFFFFFF), "-17 -67");
     EXPECT_EQ(type(0xFFFFFF), "");
+}
+
+// Viewers hold it as Ctrl and right Alt, with which the character would be a shortcut.
+TEST_F(KeyboardServer, LetsGoOfAltGrWhileItTypesACharacter) {
+    EXPECT_EQ(type(0xFFE3), "+17");
+    EXPECT_EQ(type(0xFFEA), "+165");
+    EXPECT_EQ(type(0x10020AC), "-165 -17 +U20AC +17 +165");
+    EXPECT_EQ(type(0x10020AC, false), "-U20AC");
+    EXPECT_EQ(type('@'), "-165 -17 +16 +50 -50 -16 +17 +165");
 }
 
 // Else it would stay down for good.
@@ -183,6 +193,37 @@ TEST_F(RealKeyboard, TypesShortcuts) {
     server.releaseAll();
     EXPECT_FALSE(keyboard->isDown(17));
     EXPECT_EQ(type('c'), std::pair(uint32_t('c'), 0));
+}
+
+TEST_F(RealKeyboard, TypesWhatTheLayoutLacksWithAnyModifiers) {
+    for (const uint32_t modifier : {0xFFE3, 0xFFEA}) {
+        send(modifier, true);
+        EXPECT_EQ(next().first, modifier);
+    }
+    keyboard->send({.key = 20, .down = true});
+    keyboard->send({.key = 20, .down = false});
+    EXPECT_EQ(next().first, 0xFFE5);
+    send(0xE9, true);
+    std::pair<uint32_t, int> typed;
+    while ((typed = next()).first && typed.first != 0xE9) {
+    }
+    EXPECT_EQ(typed, std::pair(0xE9U, 0));
+    send(0xE9, false);
+    EXPECT_TRUE(keyboard->isToggled(20));
+    EXPECT_TRUE(keyboard->isDown(17));
+}
+
+// A program that is busy meanwhile still finds what each key meant.
+TEST_F(RealKeyboard, LetsALentKeyKeepItsMeaningForAWhile) {
+    constexpr char16_t first = 0x430, last = 0x450;  // more than there are such keys
+    const std::jthread typist([this] {
+        for (char16_t character = first; character < last; ++character)
+            keyboard->send({.character = character, .down = true});
+    });
+    for (char16_t character = first; character < last; ++character) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(20));
+        EXPECT_EQ(next().first, 0x1000000U | character);
+    }
 }
 
 // What stays down repeats for ever.

@@ -17,6 +17,7 @@ inline void settle(CaptureDevice& device) {
 // A graphics adapter that does nothing in less than no time, until a test lets it work.
 class QuickDevice : public host::GraphicsDevice {
 public:
+    bool isProcessor() const override { return false; }
     void run(int rows, const std::function<void(int)>& kernel) override {
         if (works)
             GraphicsDevice::run(rows, kernel);

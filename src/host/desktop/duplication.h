@@ -35,6 +35,9 @@ class GraphicsDevice {
 public:
     virtual ~GraphicsDevice() = default;
 
+    // The processor does its work: it can't be quicker than that.
+    virtual bool isProcessor() const { return true; }
+
     // Null: out of memory.
     virtual std::shared_ptr<Texture> createTexture(int width, int height, int format) {
         return std::make_shared<Texture>(width, height, format);

@@ -7,6 +7,7 @@
 #include <sys/wait.h>
 #include <xcb/randr.h>
 #include <xcb/shape.h>
+#include <xcb/xcbext.h>
 
 #include <csignal>
 #include <future>
@@ -74,6 +75,9 @@ TEST_F(OnXServer, WindowsAreFoundFromTheTop) {
                         server.server().atom("UTF8_STRING"), 8, 6, "Caf\xC3\xA9\xC3");
     xcb_change_property(x, XCB_PROP_MODE_REPLACE, above, XCB_ATOM_WM_CLASS, XCB_ATOM_STRING, 8, 12,
                         "cafe\0Coffee");
+    // An old program's.
+    xcb_change_property(x, XCB_PROP_MODE_REPLACE, below, XCB_ATOM_WM_NAME, XCB_ATOM_STRING, 8, 8,
+                        "Caf\xE9 bar");
     xcb_change_property(x, XCB_PROP_MODE_REPLACE, above, XCB_ATOM_WM_TRANSIENT_FOR, XCB_ATOM_WINDOW,
                         32, 1, &below);
     // The second of these icons claims more than there is.
@@ -91,6 +95,7 @@ TEST_F(OnXServer, WindowsAreFoundFromTheTop) {
                 ElementsAre(Field(&host::Window::id, above), Field(&host::Window::id, below)));
     EXPECT_EQ(windows[0].title, "Café");
     EXPECT_EQ(windows[0].className, "Coffee");
+    EXPECT_EQ(windows[1].title, "Café bar");
     EXPECT_EQ(windows[0].owner, below);
     EXPECT_EQ(windows[0].area, (Rect{20, 30, 40, 50}));
     EXPECT_THAT(windows[0].shape, ElementsAre(Rect{20, 30, 40, 10}, Rect{30, 40, 5, 5}));
@@ -118,6 +123,52 @@ TEST_F(OnXServer, ThePointerMovesAndClicks) {
     EXPECT_EQ(pointer->send({0, 0, Input::LeftUp | Input::Wheel, -240}), Error::None);
     EXPECT_EQ(server.waitForClick()->detail, 5);
     EXPECT_EQ(server.waitForClick()->detail, 5);
+    // A touchpad's steps make a notch together.
+    for (int i = 0; i < 4; ++i)
+        EXPECT_EQ(pointer->send({0, 0, Input::Wheel, 30}), Error::None);
+    EXPECT_EQ(server.waitForClick()->detail, 4);
+}
+
+// Half of the screen each, as for a wide one that shows two desktops.
+TEST_F(OnXServer, MonitorsKeepTheirNames) {
+    std::atomic<int> changes = 0;
+    const auto watch = host::screen().onDisplaysChanged([&] { ++changes; });
+    usleep(500'000);  // until it listens
+    const auto setMonitor = [&](const char* name, int16_t x, bool isPrimary) {
+        struct {
+            xcb_randr_set_monitor_request_t header;
+            xcb_randr_monitor_info_t monitor;
+        } message{};
+        message.header.window = server.server().root();
+        message.monitor.name = server.server().atom(name);
+        message.monitor.primary = isPrimary;
+        message.monitor.x = x;
+        message.monitor.width = 320;
+        message.monitor.height = 480;
+        xcb_randr_delete_monitor(server.connection(), server.server().root(), message.monitor.name);
+        // The library's own function counts wrongly.
+        const xcb_protocol_request_t request{1, &xcb_randr_id, XCB_RANDR_SET_MONITOR, true};
+        std::array<iovec, 3> parts{{{}, {}, {&message, sizeof message}}};
+        xcb_send_request(server.connection(), 0, &parts[2], &request);
+        server.settle();
+    };
+    const auto rightHalf = [] {
+        for (const host::Display& display : host::screen().displays()) {
+            if (display.area.x == 320)
+                return std::pair(display.name, display.primary);
+        }
+        return std::pair(std::string(), false);
+    };
+    setMonitor("left", 0, true);
+    setMonitor("right", 320, false);
+    const std::string name = rightHalf().first;
+    EXPECT_EQ(rightHalf(), std::pair(name, false));
+    EXPECT_NE(name, "");
+    EXPECT_EQ(host::waitUntil(host::Wait{10s}, [&](auto) { return changes || usleep(10'000); }),
+              Error::None);
+    setMonitor("left", 0, false);
+    setMonitor("right", 320, true);
+    EXPECT_EQ(rightHalf(), std::pair(name, true));
 }
 
 TEST_F(OnXServer, ChangedDisplaysAreNoticed) {

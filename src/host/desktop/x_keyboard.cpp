@@ -2,10 +2,12 @@
 
 #include <algorithm>
 #include <array>
+#include <chrono>
 #include <functional>
 #include <map>
 #include <mutex>
 #include <optional>
+#include <thread>
 #include <vector>
 
 #include "host/desktop/input.h"
@@ -16,6 +18,7 @@ namespace host {
 namespace {
 
 constexpr xcb_keysym_t noSymbol = 0, unicodeSymbol = 0x1000000;
+constexpr int capsLock = 20;
 
 // Virtual keys without a character, in rows that go up together. The keypad has some of them
 // twice: those beside it are the extended ones, which come first here.
@@ -67,7 +70,8 @@ char16_t characterOf(xcb_keysym_t symbol) {
 // A key that no keyboard has, for a symbol that no key has.
 struct LentKey {
     uint8_t code;
-    xcb_keysym_t symbol;
+    xcb_keysym_t symbol = noSymbol;
+    std::chrono::steady_clock::time_point lastStroke = {};
 };
 
 // What the keys mean at the moment. The lent ones aren't among those that have characters.
@@ -181,6 +185,7 @@ private:
     }
     uint8_t codeOf(const KeyInput& input);
     uint8_t codeOf(int key, bool extended);
+    bool isOn(uint16_t modifier);
     uint8_t lend(xcb_keysym_t symbol);
     void assign(uint8_t code, xcb_keysym_t symbol);
 
@@ -191,14 +196,15 @@ private:
     std::map<uint8_t, uint8_t> m_pressed;
 
     std::vector<LentKey> m_lent;
-    size_t m_nextLent = 0;
 };
 
 XKeyboard::~XKeyboard() {
     if (m_lent.empty() || !m_server.open())
         return;
-    for (const LentKey& lent : m_lent)
-        assign(lent.code, noSymbol);
+    for (const LentKey& lent : m_lent) {
+        if (lent.symbol)
+            assign(lent.code, noSymbol);
+    }
     xcb_flush(m_server.connection());
 }
 
@@ -208,26 +214,28 @@ void XKeyboard::assign(uint8_t code, xcb_keysym_t symbol) {
     xcb_change_keyboard_mapping(m_server.connection(), 1, code, symbols.size(), symbols.data());
 }
 
-// One after the other, as programs may look up late what a key meant.
+// Busy programs look up late what a key meant, so it gets another meaning only some time after its
+// last stroke.
 uint8_t XKeyboard::lend(xcb_keysym_t symbol) {
     const KeyMap map(m_server, m_lent);
-    // Whoever chooses another layout takes ours away.
-    const auto found = std::ranges::find(m_lent, symbol, &LentKey::symbol);
-    if (found != m_lent.end() && map.codeOf(symbol) == found->code)
-        return found->code;
     if (m_lent.empty()) {
-        constexpr size_t most = 16;
-        for (const uint8_t code : map.unusedCodes()) {
-            if (m_lent.size() < most)
-                m_lent.push_back({code, noSymbol});
-        }
+        for (const uint8_t code : map.unusedCodes())
+            m_lent.push_back({code});
     }
     if (m_lent.empty())
         return 0;
-    LentKey& next = m_lent[m_nextLent++ % m_lent.size()];
-    next.symbol = symbol;
-    assign(next.code, symbol);
-    return next.code;
+    auto key = std::ranges::find(m_lent, symbol, &LentKey::symbol);
+    if (key == m_lent.end()) {
+        constexpr std::chrono::seconds late{1};
+        key = std::ranges::min_element(m_lent, {}, &LentKey::lastStroke);
+        std::this_thread::sleep_until(key->lastStroke + late);
+        key->symbol = symbol;
+    }
+    // Whoever chooses another layout takes ours away.
+    if (map.codeOf(symbol) != key->code)
+        assign(key->code, symbol);
+    key->lastStroke = std::chrono::steady_clock::now();
+    return key->code;
 }
 
 uint8_t XKeyboard::codeOf(int key, bool extended) {
@@ -247,7 +255,7 @@ uint8_t XKeyboard::codeOf(const KeyInput& input) {
     return code || !symbol ? code : lend(symbol);
 }
 
-// Down and up at once, so that it can't stay down.
+// The key goes down and up at once, so that it can't stay down.
 void XKeyboard::type(char16_t character) {
     // Of two halves the second types the character.
     if ((character & 0xFC00) == 0xD800) {
@@ -258,9 +266,14 @@ void XKeyboard::type(char16_t character) {
     const uint32_t whole = isSecondHalf
                                ? 0x10000 + ((m_highSurrogate & 0x3FFU) << 10 | (character & 0x3FFU))
                                : character;
-    if (const uint8_t code = lend(whole <= 0xFF ? whole : unicodeSymbol | whole)) {
-        fake(XCB_KEY_PRESS, code);
-        fake(XCB_KEY_RELEASE, code);
+    const uint8_t code = lend(whole <= 0xFF ? whole : unicodeSymbol | whole);
+    // Caps Lock would change a letter of a lent key, too.
+    const uint8_t lock = isOn(XCB_MOD_MASK_LOCK) ? codeOf(capsLock, false) : 0;
+    for (const uint8_t key : {lock, code, lock}) {
+        if (key) {
+            fake(XCB_KEY_PRESS, key);
+            fake(XCB_KEY_RELEASE, key);
+        }
     }
 }
 
@@ -305,14 +318,16 @@ bool XKeyboard::isDown(int key) {
 }
 
 bool XKeyboard::isToggled(int key) {
-    constexpr int capsLock = 20, numLock = 144;
+    constexpr int numLock = 144;
     const std::lock_guard lock(m_mutex);
-    if (!m_server.open())
-        return false;
+    return m_server.open() && ((key == capsLock && isOn(XCB_MOD_MASK_LOCK)) ||
+                               (key == numLock && isOn(XCB_MOD_MASK_2)));
+}
+
+bool XKeyboard::isOn(uint16_t modifier) {
     const auto state = m_server.reply<xcb_query_pointer_reply_t>(
         xcb_query_pointer(m_server.connection(), m_server.root()));
-    return state && ((key == capsLock && state->mask & XCB_MOD_MASK_LOCK) ||
-                     (key == numLock && state->mask & XCB_MOD_MASK_2));
+    return state && state->mask & modifier;
 }
 
 int XKeyboard::keyOf(char16_t character, uint16_t) {

@@ -21,17 +21,26 @@ private:
         xcb_test_fake_input(m_server.connection(), type, detail, XCB_CURRENT_TIME, m_server.root(),
                             int16_t(x), int16_t(y), 0);
     }
-    // A wheel is a pair of buttons here.
-    void turn(int way, uint8_t forward, uint8_t back) {
+    // A wheel is a pair of buttons here, which know only whole notches. Touchpads send smaller
+    // steps, so the rest is kept.
+    struct Wheel {
+        uint8_t forward, back;
+        int rest = 0;
+    };
+    void turn(Wheel& wheel, int way) {
         constexpr int notch = 120, most = 100;
-        for (int i = std::min(std::abs(way / notch), most); i > 0; --i) {
-            fake(XCB_BUTTON_PRESS, way > 0 ? forward : back);
-            fake(XCB_BUTTON_RELEASE, way > 0 ? forward : back);
+        wheel.rest += std::clamp(way, -most * notch, most * notch);
+        for (; std::abs(wheel.rest) >= notch; wheel.rest -= wheel.rest > 0 ? notch : -notch) {
+            const uint8_t button = wheel.rest > 0 ? wheel.forward : wheel.back;
+            fake(XCB_BUTTON_PRESS, button);
+            fake(XCB_BUTTON_RELEASE, button);
         }
     }
 
     std::mutex m_mutex;
     x11::Server m_server;
+    Wheel m_wheel{4, 5};
+    Wheel m_horizontalWheel{7, 6};
 };
 
 ErrorCode XPointer::send(const PointerInput& input) {
@@ -72,9 +81,9 @@ ErrorCode XPointer::send(const PointerInput& input) {
             fake(button.type, button.number);
     }
     if (input.flags & PointerInput::Wheel)
-        turn(input.data, 4, 5);
+        turn(m_wheel, input.data);
     if (input.flags & PointerInput::HorizontalWheel)
-        turn(input.data, 7, 6);
+        turn(m_horizontalWheel, input.data);
 
     // An answer to anything means that the server has seen all of it.
     ErrorCode error;

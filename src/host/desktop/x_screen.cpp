@@ -9,8 +9,11 @@
 #include <utf8.h>
 #include <algorithm>
 #include <array>
+#include <iterator>
+#include <map>
 #include <mutex>
 #include <optional>
+#include <ranges>
 #include <span>
 #include <thread>
 
@@ -58,17 +61,20 @@ private:
     void watch(const x11::Server& server) const {
         xcb_connection_t* const connection = server.connection();
         const auto* randr = server.extension(xcb_randr_id);
-        if (randr) {
+        if (randr)
             xcb_randr_select_input(connection, server.root(), XCB_RANDR_NOTIFY_MASK_SCREEN_CHANGE);
-            xcb_flush(connection);
-        }
+        // All that the server tells when a monitor is split or joined.
+        const uint32_t events = XCB_EVENT_MASK_STRUCTURE_NOTIFY;
+        xcb_change_window_attributes(connection, server.root(), XCB_CW_EVENT_MASK, &events);
+        xcb_flush(connection);
         std::array<pollfd, 2> sources = {pollfd{m_end.get(), POLLIN, 0},
                                          {xcb_get_file_descriptor(connection), POLLIN, 0}};
         while (!sources[0].revents && !xcb_connection_has_error(connection)) {
             bool isChanged = false;
             while (const Owned<xcb_generic_event_t> event{xcb_poll_for_event(connection)}) {
                 const int type = event->response_type & 0x7F;
-                isChanged |= randr && type == randr->first_event + XCB_RANDR_SCREEN_CHANGE_NOTIFY;
+                isChanged |= type == XCB_CONFIGURE_NOTIFY ||
+                             (randr && type == randr->first_event + XCB_RANDR_SCREEN_CHANGE_NOTIFY);
             }
             if (isChanged)
                 m_call();
@@ -102,9 +108,10 @@ public:
     }
 
 private:
-    // What a property holds, up to a size in bytes.
+    // What a property holds, up to a size in bytes, if it has that type.
     template <class Item>
-    std::vector<Item> property(xcb_window_t window, const char* name, uint32_t limit = 1 << 16);
+    std::vector<Item> property(xcb_window_t window, const char* name, uint32_t limit = 1 << 16,
+                               xcb_atom_t type = XCB_ATOM_ANY);
     uint32_t number(xcb_window_t window, const char* name, uint32_t fallback);
     std::string text(xcb_window_t window, const char* name);
     std::vector<Display> monitors(int width, int height);
@@ -141,7 +148,8 @@ std::vector<Display> XScreen::displays() {
     return displays;
 }
 
-// They may reach beyond the picture, of which this is the size.
+// They may reach beyond the picture, of which this is the size. The server has the primary one
+// first; their names put them into an order that lasts.
 std::vector<Display> XScreen::monitors(int width, int height) {
     if (!m_server.extension(xcb_randr_id))
         return {};
@@ -149,7 +157,7 @@ std::vector<Display> XScreen::monitors(int width, int height) {
         xcb_randr_get_monitors(m_server.connection(), m_server.root(), true));
     if (!reply)
         return {};
-    std::vector<Display> monitors;
+    std::map<xcb_atom_t, Display> monitors;
     size_t size = 0;
     for (auto monitor = xcb_randr_get_monitors_monitors_iterator(reply.get()); monitor.rem;
          xcb_randr_monitor_info_next(&monitor)) {
@@ -160,10 +168,12 @@ std::vector<Display> XScreen::monitors(int width, int height) {
         const Rect area{info.x, info.y, std::min<int>(info.width, width - info.x),
                         std::min<int>(info.height, height - info.y)};
         if (area.width > 0 && area.height > 0)
-            monitors.push_back(
-                {.area = area, .monitors = info.nOutput, .primary = bool(info.primary)});
+            monitors[info.name] = {
+                .area = area, .monitors = info.nOutput, .primary = bool(info.primary)};
     }
-    return monitors;
+    std::vector<Display> displays;
+    std::ranges::copy(std::views::values(monitors), std::back_inserter(displays));
+    return displays;
 }
 
 int XScreen::dpi() {
@@ -280,9 +290,10 @@ Result<std::pair<int, int>> XScreen::pointer() {
 }
 
 template <class Item>
-std::vector<Item> XScreen::property(xcb_window_t window, const char* name, uint32_t limit) {
+std::vector<Item> XScreen::property(xcb_window_t window, const char* name, uint32_t limit,
+                                    xcb_atom_t type) {
     const auto reply = m_server.reply<xcb_get_property_reply_t>(xcb_get_property(
-        m_server.connection(), false, window, m_server.atom(name), XCB_ATOM_ANY, 0, limit / 4));
+        m_server.connection(), false, window, m_server.atom(name), type, 0, limit / 4));
     if (!reply || reply->format != sizeof(Item) * 8 ||
         !x11::holds(*reply, reply->value_len * sizeof(Item)))
         return {};
@@ -295,10 +306,17 @@ uint32_t XScreen::number(xcb_window_t window, const char* name, uint32_t fallbac
     return numbers.empty() ? fallback : numbers.front();
 }
 
-// The end may be missing, and any program may have written it: only what is valid counts.
+// The end may be missing, and any program may have written it: only what is valid counts. Old
+// programs write Latin-1.
 std::string XScreen::text(xcb_window_t window, const char* name) {
     const auto bytes = property<char>(window, name);
-    return {bytes.begin(), utf8::find_invalid(bytes.begin(), bytes.end())};
+    const auto end = utf8::find_invalid(bytes.begin(), bytes.end());
+    if (end == bytes.end() || property<char>(window, name, 4, XCB_ATOM_STRING).empty())
+        return {bytes.begin(), end};
+    std::string text;
+    for (const char byte : bytes)
+        utf8::append(uint8_t(byte), std::back_inserter(text));
+    return text;
 }
 
 std::vector<xcb_window_t> XScreen::topLevelWindows() {
