@@ -1,8 +1,8 @@
 // The agent's one program. What it does depends on its options, see dispatch.cpp.
 
 #include <fcntl.h>
-#include <openssl/crypto.h>
 #include <malloc.h>
+#include <openssl/crypto.h>
 #include <unistd.h>
 
 #include <csignal>

@@ -62,8 +62,9 @@ consteval std::array<MetaClassBase::Member, sizeof...(N)> membersOf(
 
 template <class T, unsigned First, unsigned... N>
 consteval bool addsSecrets(std::integer_sequence<unsigned, N...>) {
-    return ((TagAt<T, First + N>::meta.isSecret ||
-             ar::isSecret<typename TagAt<T, First + N>::Value>) || ...);
+    return (
+        (TagAt<T, First + N>::meta.isSecret || ar::isSecret<typename TagAt<T, First + N>::Value>) ||
+        ...);
 }
 
 template <class T>
