@@ -127,9 +127,12 @@ void COpenSSLSocket::donateConnectedSocketHandle(SOCKET handle, const std::strin
         initialize(getTargetHost());
         handshake();
     } catch (...) {
+        tryPeerLast();
         close();
         throw;
     }
+    if (!isVerified())
+        tryPeerLast();
 }
 
 void COpenSSLSocket::initialize(const std::string& hostName) {
