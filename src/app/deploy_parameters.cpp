@@ -12,18 +12,30 @@ namespace {
 
 constexpr auto section = "deploy-params";
 
-void takeKeyInfo(const std::string& text, harlen::HarlenClientSettings& settings,
-                 CConnectionFactory& factory) {
-    const auto info = decodeDeployTimeInfo(text);
-    if (!info) {
+std::optional<HarlenClientDeployInfo> readKeyInfo(const std::string& text) {
+    if (text.empty())
+        return {};
+    auto info = decodeDeployTimeInfo(text);
+    if (!info)
         LOG(HARLEN_CLIENT, ERROR) << "failed to parse key_info";
-        return;
+    return info;
+}
+
+// False when its password can't be stored now. The mark is encrypted like the password, so it fails
+// for the same reasons.
+bool takeProxy(const ManualProxyInfo& proxy, const std::string& mark, AConfigDB& store,
+               CConnectionFactory& factory) {
+    constexpr auto markName = "proxy_taken";
+    if (proxy.proxy.scheme == net::ProxyServer::Invalid ||
+        store.getValue(markName, {}, section) == mark)
+        return true;
+    try {
+        factory.migrateDeployTimeProxyCredentials(proxy);
+        return store.setSecureValue(markName, {mark.data(), mark.size(), 's'}, section);
+    } catch (const std::exception& error) {
+        LOG(HARLEN_CLIENT, ERROR) << "can't store the proxy yet -- " << error.what();
+        return false;
     }
-    LOG(HARLEN_CLIENT, INFO) << "key_info accepted";
-    settings.setAuthKey(info->authKey);
-    settings.setMaxOfflineDays(uint64_t(info->maxOfflineDays));
-    if (info->proxy.proxy.scheme != net::ProxyServer::Invalid)
-        factory.migrateDeployTimeProxyCredentials(info->proxy);
 }
 
 int secondsOf(const std::string& minutes) {
@@ -82,14 +94,19 @@ void dharl::transferDeployTimeInfo(harlen::HarlenClientSettings& settings,
         return;
     const std::string keyInfo = store.getValue("key_info", {}, section);
     const std::string mark = std::to_string(hashText(keyInfo));
+    const auto info = readKeyInfo(keyInfo);
     if (store.getValue("taken", {}, section) != mark) {
-        if (!keyInfo.empty())
-            takeKeyInfo(keyInfo, settings, factory);
-        if (const auto info = readFiling(store))
-            settings.setDeployTimeInfo(*info);
+        if (info) {
+            LOG(HARLEN_CLIENT, INFO) << "key_info accepted";
+            settings.setAuthKey(info->authKey);
+            settings.setMaxOfflineDays(uint64_t(info->maxOfflineDays));
+        }
+        if (const auto filing = readFiling(store))
+            settings.setDeployTimeInfo(*filing);
     }
+    const bool isProxyStored = !info || takeProxy(info->proxy, mark, store, factory);
     // What a full disk didn't take is stored later, and this with it: by the next start the
     // appliance may have given the agent another key.
-    if (store.setValue("taken", mark, section))
+    if (store.setValue("taken", mark, section) && isProxyStored)
         store.deleteSection(section);
 }

@@ -98,4 +98,21 @@ TEST_F(DeployParameters, areKeptUntilTheDiskTakesThem) {
     EXPECT_EQ(m_installation.getValue("key_info", {}, "deploy-params"), "");
 }
 
+TEST_F(DeployParameters, keepAProxyUntilItsPasswordCanBeEncrypted) {
+    const std::string withPassword =
+        "1" +
+        wire::disguiseFields({{"k", "KEY"}, {"pl", "proxy:3128"}, {"pu", "ann"}, {"pw", "secret"}});
+    const std::string key = m_machine.path() + "machine.key";
+    std::filesystem::create_directory(key);
+    m_installation.setValue("key_info", withPassword, "deploy-params");
+    dharl::transferDeployTimeInfo(m_settings, m_factory);
+    EXPECT_EQ(m_settings.authKey(), "KEY");
+    m_settings.setAuthKey("newer");
+
+    std::filesystem::remove(key);
+    transfer({});
+    EXPECT_EQ(m_settings.authKey(), "newer");
+    EXPECT_EQ(m_factory.manualProxyConfiguration()->password, "secret");
+}
+
 }  // namespace

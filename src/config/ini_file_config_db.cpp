@@ -2,7 +2,9 @@
 
 #include <algorithm>
 #include <mutex>
+#include <optional>
 #include <stdexcept>
+#include <vector>
 
 #include "log/log.h"
 
@@ -30,24 +32,46 @@ private:
 }  // namespace
 
 struct CINIFileConfigDB::Unstored {
-    std::vector<IniEdit> all() const {
+    struct Change {
+        IniEdit edit;
+        std::optional<std::string> replaced;  // what the file said instead
+
+        bool operator==(const Change&) const = default;
+    };
+
+    std::vector<Change> all() const {
         const std::lock_guard lock(mutex);
-        return edits;
+        return changes;
     }
-    void add(const IniEdit& edit) {
+    void add(const IniEdit& edit, const IniText& present) {
+        Change change{edit, {}};
+        if (const auto value = present.value(edit.section, edit.key))
+            change.replaced = *value;
         const std::lock_guard lock(mutex);
-        std::erase_if(edits, [&](const IniEdit& earlier) { return edit.supersedes(earlier); });
-        edits.push_back(edit);
+        std::erase_if(changes, [&](const auto& earlier) { return edit.supersedes(earlier.edit); });
+        changes.push_back(std::move(change));
     }
-    void remove(const std::vector<IniEdit>& stored) {
+    void remove(const std::vector<Change>& stored) {
         const std::lock_guard lock(mutex);
-        std::erase_if(edits, [&](const IniEdit& edit) {
-            return std::ranges::find(stored, edit) != stored.end();
+        std::erase_if(changes, [&](const Change& change) {
+            return std::ranges::find(stored, change) != stored.end();
         });
     }
 
+    // A value that somebody has stored since is newer, and stays.
+    static void make(const std::vector<Change>& changes, IniText& text) {
+        if (changes.empty())
+            return;
+        const IniText present = text;
+        for (const auto& [edit, replaced] : changes) {
+            const auto value = present.value(edit.section, edit.key);
+            if (!value || value == replaced)
+                edit(text);
+        }
+    }
+
     mutable std::mutex mutex;
-    std::vector<IniEdit> edits;
+    std::vector<Change> changes;
 };
 
 CINIFileConfigDB::CINIFileConfigDB(const CPath& path, std::string_view section,
@@ -79,25 +103,27 @@ IniText CINIFileConfigDB::read() const {
             throw std::runtime_error(failure);
     }
     IniText text(file ? *std::move(file) : std::string());
-    for (const IniEdit& edit : m_unstored->all())
-        edit(text);
+    Unstored::make(m_unstored->all(), text);
     return text;
 }
 
 bool CINIFileConfigDB::change(const IniEdit& edit) {
-    std::vector<IniEdit> earlier;
+    std::vector<Unstored::Change> earlier;
+    std::optional<std::string> present;
     const host::ErrorCode error = m_file.change([&](std::string old) {
+        present = old;
         IniText text(std::move(old));
         earlier = m_unstored->all();
-        for (const IniEdit& unstored : earlier)
-            unstored(text);
+        Unstored::make(earlier, text);
         edit(text);
         return text.take();
     });
     if (error) {
         LOG(UTIL, ERROR) << "can't change " << m_file.path().path() << " -- "
                          << host::errorText(error);
-        m_unstored->add(edit);
+        if (auto file = m_file.read(); !present && file)
+            present = *std::move(file);
+        m_unstored->add(edit, IniText(present.value_or("")));
     } else if (!earlier.empty()) {
         m_unstored->remove(earlier);
     }

@@ -14,7 +14,7 @@
 //
 // When it can't be written, on a full disk for instance, setting a value returns false. This store
 // and those opened from it know the change all the same, and store it with the next one that the
-// disk takes.
+// disk takes, unless somebody has stored another value by then.
 class CINIFileConfigDB : public AIniConfigDB {
 public:
     explicit CINIFileConfigDB(const CPath& path, std::string_view section = {},

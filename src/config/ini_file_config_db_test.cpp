@@ -8,6 +8,7 @@
 
 #include "host/testing.h"
 #include "log/config.h"
+#include "text/utf.h"
 
 using testing::ElementsAre;
 using testing::IsEmpty;
@@ -86,6 +87,7 @@ TEST_F(IniFileTest, keepsAnyText) {
     for (const std::string& text : texts) {
         EXPECT_TRUE(db.setValue("key", text));
         EXPECT_EQ(db.getValue("key"), text);
+        EXPECT_FALSE(toWide(content()).empty()) << "not UTF-8: " << text;
     }
     EXPECT_THAT(db.listSections(), IsEmpty());
     EXPECT_THAT(db.listKeys(), ElementsAre("key"));
@@ -170,4 +172,21 @@ TEST_F(IniFileTest, remembersWhatItCantStoreYet) {
     EXPECT_EQ(other.getValue("x", {}, "A"), "2");
     EXPECT_TRUE(other.setValue("x", "5", "A"));
     EXPECT_EQ(section->getValue("x"), "5");
+}
+
+TEST_F(IniFileTest, whatItRemembersYieldsToNewerValues) {
+    CINIFileConfigDB db(m_path), other(m_path);
+    db.setValue("a", "0");
+    db.setValue("b", "0");
+    {
+        const host::FileSizeLimit fullDisk(5);
+        EXPECT_FALSE(db.setValue("a", "older"));
+        EXPECT_FALSE(db.setValue("b", "kept"));
+    }
+    EXPECT_EQ(db.getValue("a"), "older");
+    other.setValue("a", "newer");
+    EXPECT_EQ(db.getValue("a"), "newer");
+    db.setValue("c", "1");
+    EXPECT_EQ(other.getValue("a"), "newer");
+    EXPECT_EQ(other.getValue("b"), "kept");
 }

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "config/name_list.h"
+#include "text/utf.h"
 
 namespace {
 
@@ -160,7 +161,8 @@ bool IniText::canBeKey(std::string_view name) {
 }
 
 bool IniText::canBeValue(std::string_view text) {
-    return fitsIntoLine(text);
+    // One value that isn't UTF-8 would make the whole file look like another encoding.
+    return fitsIntoLine(text) && (text.empty() || !toWide(text).empty());
 }
 
 void IniEdit::operator()(IniText& text) const {

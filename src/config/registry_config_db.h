@@ -16,7 +16,7 @@
 //     const std::string host = override.getValue("host");
 //
 // A key that can't be opened is logged. One that is missing, damaged or not for this user reads as
-// empty and takes no values.
+// empty; of these only a damaged one takes values.
 class CRegistryConfigDB : public AConfigDB {
 public:
     enum Access { ReadOnly, Writable };

@@ -98,11 +98,17 @@ TEST(DataProtection, whatIsNotWholeIsRefused) {
     EXPECT_EQ(host::unprotectData(blob).code(), Error::BadData);
 }
 
-TEST(DataProtection, damagedKeyIsKept) {
+TEST(DataProtection, replacesADamagedKeyOnceTheDiskTakesIt) {
     host::TestHost machine;
     std::ofstream(machine.path() + "machine.key") << "short";
-    EXPECT_EQ(host::protectData("secret", KeyOf::Machine).code(), Error::BadData);
-    EXPECT_EQ(std::filesystem::file_size(machine.path() + "machine.key"), 5u);
+    {
+        const host::FileSizeLimit fullDisk(5);
+        EXPECT_FALSE(host::protectData("secret", KeyOf::Machine));
+    }
+    const std::string blob = protectedBy(KeyOf::Machine);
+    EXPECT_TRUE(host::unprotectData(blob));
+    protectedBy(KeyOf::Machine);
+    EXPECT_TRUE(host::unprotectData(blob));
 }
 
 TEST(DataProtection, neverWaitsForAKey) {
@@ -111,7 +117,7 @@ TEST(DataProtection, neverWaitsForAKey) {
     const std::string key = machine.path() + "user/" + std::to_string(geteuid()) + "/user.key";
     std::filesystem::remove(key);
     ASSERT_EQ(mkfifo(key.c_str(), 0600), 0);
-    EXPECT_EQ(host::protectData("secret", KeyOf::User).code(), Error::BadData);
+    EXPECT_TRUE(host::protectData("secret", KeyOf::User));
 }
 
 TEST(DataProtection, usersShareTheMachinesKeyOnly) {

@@ -3,6 +3,7 @@
 #include <pwd.h>
 
 #include <algorithm>
+#include <cstdio>
 #include <filesystem>
 #include <map>
 #include <memory>
@@ -115,8 +116,14 @@ public:
         if (!lock)
             return lock.code();
         m_lock = *std::move(lock);
-        const ErrorCode error = loadOpen();
-        return error ? error : loadRestricted();
+        ErrorCode error = loadOpen();
+        if (error == Error::DamagedStore && putAside(m_files.open))
+            error = loadOpen();
+        if (error)
+            return error;
+        error = loadRestricted();
+        return error == Error::DamagedStore && putAside(m_files.restricted) ? loadRestricted()
+                                                                            : error;
     }
 
     ErrorCode store() {
@@ -144,6 +151,9 @@ public:
     }
 
 private:
+    static bool putAside(const std::string& file) {
+        return std::rename(file.c_str(), (file + ".damaged").c_str()) == 0;
+    }
     ErrorCode loadOpen() {
         return m_open.load(m_files.open, isMachine() ? largestMachineHive : largestUserHive);
     }

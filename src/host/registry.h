@@ -13,7 +13,8 @@
 // Names ignore the case of A to Z. Every call reads the file behind the hive again, so all
 // processes see each other's changes at once.
 //
-// Codes: NotFound, NotAllowed, DamagedStore, also for a user's hive of more than 1 MiB.
+// Codes: NotFound, NotAllowed, DamagedStore, also for a user's hive of more than 1 MiB. The next
+// change puts a damaged file aside, as "FILE.damaged", and begins a new one.
 namespace host {
 
 // Users holds one hive a user, named by his id; it can only be read.

@@ -56,6 +56,17 @@ TEST_F(Registry, KeepsKeysAndValues) {
     EXPECT_EQ(key->setValue("Port", {4, "1"}), Error::NotFound);
 }
 
+TEST_F(Registry, BeginsAnewBesideADamagedFile) {
+    const std::string file = m_machine.path() + "registry.json";
+    ASSERT_EQ(replaceFile(file, "{dam"), 0u);
+    EXPECT_EQ(textOf(Hive::LocalMachine, "Software", "a"), "(1009)");
+    auto key = RegistryKey::open(Hive::LocalMachine, "Software", Open::Create);
+    ASSERT_TRUE(key);
+    EXPECT_EQ(key->setValue("a", {1, "b"}), 0u);
+    EXPECT_EQ(textOf(Hive::LocalMachine, "Software", "a"), "b");
+    EXPECT_EQ(contentOf(file + ".damaged"), "{dam");
+}
+
 TEST_F(Registry, LosesNoChangeOfOtherThreads) {
     std::vector<std::thread> threads;
     for (int i = 0; i < 8; ++i) {

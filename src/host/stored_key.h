@@ -14,8 +14,8 @@ struct SecretKey {
     ~SecretKey() { explicit_bzero(bytes.data(), bytes.size()); }
 };
 
-// NotFound: there is none and none was to be made; NotAllowed: it is not readable, or there is no
-// right to make it; BadData: damaged.
+// Make: also in the place of a damaged one. NotFound: there is none and none was to be made;
+// NotAllowed: it is not readable, or there is no right to make it; BadData: damaged.
 enum class IfMissing { Make, Fail };
 Result<SecretKey> storedKey(KeyOf whose, IfMissing ifMissing);
 

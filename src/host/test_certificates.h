@@ -5,6 +5,7 @@
 
 #include <cstdlib>
 #include <filesystem>
+#include <fstream>
 #include <stdexcept>
 #include <string>
 #include <vector>
@@ -54,6 +55,25 @@ public:
         SHA1(reinterpret_cast<const unsigned char*>(bytes.data()), bytes.size(),
              reinterpret_cast<unsigned char*>(hash.data()));
         return hash;
+    }
+
+    // Gives this machine an authority's list of what it has revoked: what it named before, and
+    // `more`.
+    void listRevoked(const std::string& issuer, const std::string& more = {}) const {
+        const std::string settings = m_folder + "ca.cnf", names = m_folder + "revoked";
+        std::ofstream(settings) << "[ca]\ndefault_ca=x\n[x]\ndatabase=" << names
+                                << "\ndefault_md=sha256\ndefault_crl_days=30\n";
+        std::ofstream(names, std::ios::app).close();
+        std::filesystem::create_directories(m_folder + "trust/revoked");
+        const std::vector<std::string> authority = {
+            "openssl", "ca", "-config", settings, "-cert", pem(issuer), "-keyfile", key(issuer)};
+        const auto ask = [&](std::vector<std::string> what) {
+            what.insert(what.begin(), authority.begin(), authority.end());
+            run(what);
+        };
+        if (!more.empty())
+            ask({"-revoke", pem(more)});
+        ask({"-gencrl", "-out", m_folder + "trust/revoked/" + issuer + ".pem"});
     }
 
     // As the publisher's own tool does it.

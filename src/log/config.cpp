@@ -1,5 +1,9 @@
 #include "log/config.h"
 
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
 #include <filesystem>
 #include <fstream>
 #include <map>
@@ -42,10 +46,14 @@ Settings& settings() {
 
 std::atomic<microseconds> nextCheck{microseconds(0)};
 
+constexpr std::string_view byteOrderMark = "\xEF\xBB\xBF";
+
 void parse(std::istream& text, Sections& sections) {
     Keys* keys = nullptr;
     for (std::string whole; std::getline(text, whole);) {
-        const std::string_view line = trim(whole);
+        std::string_view line = trim(whole);
+        if (line.starts_with(byteOrderMark))
+            line.remove_prefix(byteOrderMark.size());
         const size_t equals = line.find('=');
         if (line.starts_with('[') && line.ends_with(']')) {
             const std::string name = toLower(std::string(line.substr(1, line.size() - 2)));
@@ -63,8 +71,13 @@ void parse(std::istream& text, Sections& sections) {
 // Makes the outlet of one section and collects what is wrong with it.
 class OutletMaker {
 public:
-    OutletMaker(const std::string& section, Keys keys, std::vector<std::string>& problems)
-        : m_section(section), m_keys(std::move(keys)), m_problems(problems) {}
+    // With a substitute no outlet is made for a file that this user may not write.
+    OutletMaker(const std::string& section, Keys keys, bool hasSubstitute,
+                std::vector<std::string>& problems)
+        : m_section(section),
+          m_keys(std::move(keys)),
+          m_hasSubstitute(hasSubstitute),
+          m_problems(problems) {}
 
     Outlet make() {
         Outlet outlet;
@@ -96,16 +109,18 @@ private:
         if (output == "syslog") {
             outlet.sink = makeSyslogSink();
         } else if (output == "stdout" || output == "stderr") {
-            outlet.sink = makeStreamSink(output == "stdout" ? stdout : stderr);
+            outlet.sink = makeStreamSink(output == "stdout" ? STDOUT_FILENO : STDERR_FILENO);
         } else if (output.empty()) {
             complain("no output");
         } else if (!chooseRegisteredSink(outlet, output)) {
             const std::string file = settings().startFolder / tavloExpandPathVariables(output);
-            outlet.sink = makeFileSink(file, rotation);
-            if (std::ofstream(file, std::ios::app))
+            if (openLogFile(file))
                 outlet.file = file;
+            else if (errno == EACCES && m_hasSubstitute)
+                return;
             else
                 complain("can't write to " + file);
+            outlet.sink = makeFileSink(file, rotation);
         }
     }
 
@@ -146,6 +161,7 @@ private:
 
     const std::string& m_section;
     Keys m_keys;
+    const bool m_hasSubstitute;
     std::vector<std::string>& m_problems;
 };
 
@@ -173,10 +189,14 @@ std::vector<std::string> readAgain(std::vector<Outlet>& outlets) {
         problems.push_back("can't read " + current.path);
 
     removeConfigured(outlets);
+    const auto users = std::ranges::stable_partition(
+        sections, [](const auto& section) { return section.first != "tavlo/users"; });
+    bool hasFile = false;
     for (const auto& [name, keys] : sections) {
-        if (!name.starts_with("tavlo/"))
+        if (!name.starts_with("tavlo/") || (hasFile && name == "tavlo/users"))
             continue;
-        Outlet outlet = OutletMaker(name, keys, problems).make();
+        Outlet outlet = OutletMaker(name, keys, !users.empty(), problems).make();
+        hasFile |= !outlet.file.empty();
         if (outlet.sink)
             outlets.push_back(std::move(outlet));
     }

@@ -28,6 +28,9 @@
 // subseconds       digits of the time behind the second: 0, 3 or 6 (0)
 // announcements    0: no lines about the log itself, such as what is wrong with this file (1)
 //
+// The section [tavlo/users] is for users' own processes: it counts where no other section has a
+// file that may be written, and these then keep quiet about it.
+//
 // When two sections have the same name, the later one changes keys of the earlier.
 
 // Back to the state of a process that has read no configuration.

@@ -2,9 +2,13 @@
 
 #include <gmock/gmock.h>
 
+#include <sys/stat.h>
+#include <unistd.h>
+
 #include <filesystem>
 
 #include "host/clock.h"
+#include "host/user.h"
 #include "log/testing.h"
 
 using namespace std::chrono_literals;
@@ -102,6 +106,25 @@ TEST(LogConfig, saysWhatIsWrongWithIt) {
                     HasSubstr("[tavlo/a] rotate_size is no number: 10 MB"),
                     HasSubstr("[tavlo/a] unknown key outptu"),
                     HasSubstr("[tavlo/b] can't write to "), HasSubstr("[tavlo/c] no output")));
+}
+
+TEST(LogConfig, hasAnOutletForThoseWhoMayNotWriteTheFile) {
+    if (geteuid() != 0)
+        GTEST_SKIP() << "only root can act for others";
+    const TestLog log;
+    chmod(log.path("").c_str(), 0755);
+    log.write("agent-users.log", "");
+    chmod(log.path("agent-users.log").c_str(), 0666);
+    const std::string text =
+        "\xEF\xBB\xBF[tavlo/users]\noutput=agent-users.log\ncategory.ALL=Info\n"
+        "[tavlo/agent]\noutput=agent.log\ncategory.ALL=Info\n";
+    log.configure(text);
+    EXPECT_THAT(tavloGetLogFilePaths(), ElementsAre(log.path("agent.log")));
+
+    const host::ActingAs acting(host::userOf(65534));
+    tavloReadConfig(log.path("tavlo.ini"));
+    EXPECT_THAT(tavloGetLogFilePaths(), ElementsAre(log.path("agent-users.log")));
+    EXPECT_THAT(log.lines("agent-users.log"), ElementsAre(HasSubstr("log configuration: ")));
 }
 
 TEST(LogConfig, keepsSoManyOldFiles) {

@@ -1,8 +1,9 @@
 #include "log/outlet.h"
 
+#include <fcntl.h>
 #include <syslog.h>
 
-#include <cstdio>
+#include <cerrno>
 #include <filesystem>
 
 #include "host/files.h"
@@ -13,6 +14,19 @@ namespace fs = std::filesystem;
 namespace tavlo {
 
 namespace {
+
+// How many bytes went out. The C library's streams keep a lock while they write, for which the end
+// of the process would wait.
+size_t writeTo(int file, std::string_view text) {
+    size_t written = 0;
+    while (written < text.size()) {
+        const ssize_t count = ::write(file, text.data() + written, text.size() - written);
+        if (count < 0 && errno != EINTR)
+            break;
+        written += size_t(std::max<ssize_t>(count, 0));
+    }
+    return written;
+}
 
 class FileSink : public Sink {
 public:
@@ -34,23 +48,17 @@ public:
             open();
         }
         // What a full disk doesn't take waits for the next time.
-        m_lines.erase(0, m_file ? fwrite(m_lines.data(), 1, m_lines.size(), m_file.get()) : 0);
+        m_lines.erase(0, writeTo(m_file.get(), m_lines));
         if (m_lines.size() > 1024 * 1024)
             m_lines = "\nmessages were dropped\n";
     }
 
 private:
-    struct Close {
-        void operator()(FILE* file) const { fclose(file); }
-    };
-
     // Anew for every batch, as another process may have rotated the file or an administrator
     // deleted it. The old one serves on when the process has run out of descriptors.
     void open() {
-        if (FILE* file = fopen(m_path.c_str(), "ae")) {
-            setvbuf(file, nullptr, _IONBF, 0);  // one write a batch, so that processes don't mix
-            m_file.reset(file);
-        }
+        if (host::Descriptor file = openLogFile(m_path))
+            m_file = std::move(file);
     }
 
     bool isFull() const {
@@ -79,28 +87,25 @@ private:
 
     std::string m_path;
     Rotation m_rotation;
-    std::unique_ptr<FILE, Close> m_file;
+    host::Descriptor m_file;
     std::string m_lines;
 };
 
 class StreamSink : public Sink {
 public:
-    explicit StreamSink(FILE* stream) : m_stream(stream) {}
+    explicit StreamSink(int stream) : m_stream(stream) {}
 
     void write(Level, std::string_view line) override {
         m_lines += line;
         m_lines += '\n';
     }
     void flush() override {
-        if (m_lines.empty())
-            return;
-        fwrite(m_lines.data(), 1, m_lines.size(), m_stream);
-        fflush(m_stream);
+        writeTo(m_stream, m_lines);
         m_lines.clear();
     }
 
 private:
-    FILE* m_stream;
+    int m_stream;
     std::string m_lines;
 };
 
@@ -132,10 +137,14 @@ private:
 
 }  // namespace
 
+host::Descriptor openLogFile(const std::string& path) {
+    return host::Descriptor(
+        open(path.c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC | O_NOCTTY, 0666));
+}
 std::shared_ptr<Sink> makeFileSink(std::string path, Rotation rotation) {
     return std::make_shared<FileSink>(std::move(path), rotation);
 }
-std::shared_ptr<Sink> makeStreamSink(FILE* stream) {
+std::shared_ptr<Sink> makeStreamSink(int stream) {
     return std::make_shared<SinkThread>(std::make_unique<StreamSink>(stream));
 }
 std::shared_ptr<Sink> makeSyslogSink() {

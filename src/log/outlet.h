@@ -5,6 +5,7 @@
 #include <memory>
 #include <string>
 
+#include "host/descriptor.h"
 #include "host/wait.h"
 #include "log/config.h"
 #include "log/line.h"
@@ -45,9 +46,12 @@ struct Rotation {
     size_t count = 5;    // older files that are kept
 };
 
+// To append to; errno tells why it can't be.
+host::Descriptor openLogFile(const std::string& path);
+
 // Appends to a file that other processes may append to as well, in whole lines.
 std::shared_ptr<Sink> makeFileSink(std::string path, Rotation rotation);
-std::shared_ptr<Sink> makeStreamSink(FILE* stream);
+std::shared_ptr<Sink> makeStreamSink(int stream);
 std::shared_ptr<Sink> makeSyslogSink();
 std::shared_ptr<Sink> makeSink(LineWriter writer);
 

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 #include <sys/wait.h>
+#include <unistd.h>
 
 #include <filesystem>
 #include <future>
@@ -191,4 +192,22 @@ TEST(WriterDeathTest, writesEverythingBeforeTheProcessEnds) {
             _exit(0);
         },
         testing::ExitedWithCode(0), "crashing");
+}
+
+TEST(WriterDeathTest, endsTheProcessThoughNobodyReadsItsOutput) {
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    EXPECT_EXIT(
+        {
+            fflush(stdout);  // what the test itself has said
+            int unread[2];
+            if (pipe(unread) != 0 || dup2(unread[1], STDOUT_FILENO) < 0)
+                _exit(1);
+            tavloSetBuiltinConfig("[tavlo/a]\noutput=stdout\ncategory.TEST=Info\n");
+            tavloReadConfig("");
+            for (int i = 0; i < 100; ++i)
+                LOG(TEST, INFO) << std::string(1000, 'x');
+            alarm(20);
+            exit(0);
+        },
+        testing::ExitedWithCode(0), "");
 }

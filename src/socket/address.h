@@ -62,6 +62,9 @@ struct AddressList {
     static Family defaultFamily() { return isIPv6Enabled() ? Any : IPv4; }
     // Asks the system, which may take as long as its DNS servers do.
     static AddressList lookup(const std::string& host, Family family);
+    // For a day lookup() puts this address behind others of its name: it takes connections and then
+    // fails. Of several the one that failed last comes last.
+    static void tryLast(const std::string& address);
 
     std::vector<SocketAddress> addresses;  // with port 0
     int status = 0;                        // why there are none, as a host::SocketError

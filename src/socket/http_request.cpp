@@ -88,8 +88,16 @@ CHTTPResponse CHTTPRequest::exchange(CTCPSocket& socket, const host::Wait& wait,
 CHTTPResponse CHTTPRequest::beginResponse(CTCPSocket& socket, const host::Wait& wait) {
     TRACE(SOCK_HTTP, DBG2, "CHTTPRequest::beginResponse");
     const SocketWatch watch(wait);
-    writeRequest(socket);
-    return CHTTPResponse(socket, wait, verb() != "HEAD");
+    try {
+        writeRequest(socket);
+        CHTTPResponse response(socket, wait, verb() != "HEAD");
+        if (response.getStatusCode() >= 500)
+            socket.tryPeerLast();
+        return response;
+    } catch (...) {
+        socket.tryPeerLast();
+        throw;
+    }
 }
 
 void CHTTPRequest::writeRequest(CTCPSocket& socket) {

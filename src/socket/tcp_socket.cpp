@@ -291,6 +291,11 @@ void CTCPSocket::setTargetHost(const std::string& host, uint16_t port) {
     m_ends.targetPort = host.empty() ? 0 : port;
 }
 
+void CTCPSocket::tryPeerLast() const {
+    if (m_connected && SocketWatch::over() != host::Error::Cancelled)
+        net::AddressList::tryLast(m_ends.peerAddress);
+}
+
 void CTCPSocket::close() {
     if (m_connected)
         logSocketEvent("close");

@@ -86,6 +86,10 @@ public:
         return m_ends.targetPort ? std::string() : m_ends.peerAddress;
     }
 
+    // What answers there is of no use: the next connect() to this host tries its other addresses
+    // first. It isn't the peer's fault when the thread was told to give up.
+    void tryPeerLast() const;
+
     // Call it once a proxy has connected the tunnel. An empty host takes it back.
     void setTargetHost(const std::string& host, uint16_t port);
 

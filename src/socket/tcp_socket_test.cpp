@@ -8,6 +8,7 @@
 #include <fstream>
 
 #include "config/testing.h"
+#include "host/clock.h"
 #include "host/socket_error.h"
 #include "host/test_network.h"
 #include "host/testing.h"
@@ -102,6 +103,45 @@ TEST(TCPConnect, leavesTimeForTheNextAddress) {
     CTCPSocket socket;
     EXPECT_TRUE(socket.connect("twofold", listener.port(), {2s}));
     EXPECT_EQ(socket.getPeerAddress(), "127.0.0.1");
+}
+
+// The first address takes connections and says nothing, as half of a broken machine does.
+TEST(TCPConnect, passesAnAddressThatFailsAboveIt) {
+    const host::TestHost machine;
+    const TwoAddresses name(machine, "127.0.0.2", "127.0.0.1");
+    if (!name.isThere)
+        GTEST_SKIP() << "needs the right to mount";
+    const peers::Listener listener({0, 0, 0, 0});
+    const auto connectedTo = [&] {
+        CTCPSocket socket;
+        socket.connect("twofold", listener.port());
+        return socket.getPeerAddress();
+    };
+    const auto fail = [&](const host::Wait& wait) {
+        COpenSSLSocket socket(COpenSSLSocket::Client);
+        EXPECT_THROW(socket.connect("twofold", listener.port(), wait), std::runtime_error);
+    };
+    const std::string first = connectedTo();
+
+    host::AbortFlag abort = false;
+    std::thread aborter([&] {
+        const host::Descriptor before(int(listener.accept())), now(int(listener.accept()));
+        abort = true;
+    });
+    fail({-1ms, &abort});
+    aborter.join();
+    EXPECT_EQ(connectedTo(), first);
+
+    fail({200ms});
+    const std::string second = connectedTo();
+    EXPECT_NE(second, first);
+    fail({200ms});
+    EXPECT_EQ(connectedTo(), first);
+    fail({200ms});
+    EXPECT_EQ(connectedTo(), second);
+    host::shiftClocks(0s, 25h);
+    EXPECT_EQ(connectedTo(), first);
+    host::shiftClocks(0s, -25h);
 }
 
 TEST(TCPConnect, canBeLeftPending) {

@@ -6,6 +6,7 @@
 
 #include "config/site_settings.h"
 #include "host/socket_error.h"
+#include "host/trust/certificate_trust.h"
 #include "socket/peer_certificate.h"
 #include "socket/socket_watch.h"
 #include "text/escaped_text.h"
@@ -126,9 +127,12 @@ void COpenSSLSocket::donateConnectedSocketHandle(SOCKET handle, const std::strin
         initialize(getTargetHost());
         handshake();
     } catch (...) {
+        tryPeerLast();
         close();
         throw;
     }
+    if (!isVerified())
+        tryPeerLast();
 }
 
 void COpenSSLSocket::initialize(const std::string& hostName) {
@@ -199,6 +203,8 @@ void COpenSSLSocket::loadTrusted() {
         require(certificate && X509_STORE_add_cert(store, certificate.get()),
                 "error adding trusted certificate --  ");
     }
+    if (m_settings.strictRevocation)
+        host::refuseRevoked(*store);
 }
 
 void COpenSSLSocket::expectHost(const std::string& name) {

@@ -13,7 +13,7 @@
 struct TLSSettings {
     enum Protocol : unsigned { SSLv3 = 2, TLSv1 = 4, TLSv1_1 = 8, TLSv1_2 = 16, TLSv1_3 = 32 };
 
-    unsigned protocols = TLSv1_1 | TLSv1_2 | TLSv1_3;
+    unsigned protocols = TLSv1_2 | TLSv1_3;
     std::string ciphers;  // as OpenSSL lists them; empty: its own choice
     bool preferServerCiphers = false;
     std::map<std::string, std::string> preSharedKeys;  // by identity; a client has one

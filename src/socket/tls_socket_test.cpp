@@ -72,6 +72,18 @@ TEST_F(TLSSocket, verifiesTheServer) {
     EXPECT_EQ(statusOf("localhost"), 3);
 }
 
+TEST_F(TLSSocket, refusesWhatTheSitesAuthorityHasRevoked) {
+    m_certificates.make("other", "/CN=Other", {"subjectAltName=DNS:localhost"}, "root");
+    trustInSite("root");
+    m_site.set("VERIFY_STRICT", "1");
+    EXPECT_EQ(statusOf("localhost"), 0);  // it needs no list
+    m_certificates.listRevoked("root", "server");
+    EXPECT_EQ(statusOf("localhost"), 4);
+    EXPECT_EQ(statusOf("localhost", "other"), 0);
+    trustOnMachine("root");
+    EXPECT_EQ(statusOf("localhost"), 4);
+}
+
 TEST_F(TLSSocket, knowsTheRenewalOfAnAuthorityThatHasExpired) {
     const auto makeExpired = [&](const std::string& name, const std::string& from) {
         m_certificates.run({"openssl", "x509", "-in", m_certificates.pem(from), "-signkey",

@@ -24,6 +24,6 @@ std::string readRegistryDiscoveryId() {
     return appliance(CRegistryConfigDB::ReadOnly).getValue(discoveryId);
 }
 
-void writeRegistryDiscoveryId(const std::string& id) {
-    appliance(CRegistryConfigDB::Writable).setValue(discoveryId, id);
+bool writeRegistryDiscoveryId(const std::string& id) {
+    return appliance(CRegistryConfigDB::Writable).setValue(discoveryId, id);
 }

@@ -8,4 +8,4 @@ bool isServiceInstall();
 // The name that this endpoint has given itself for the site's appliance, or nothing. It outlives
 // the agent, so that the appliance knows the machine again after a new installation.
 std::string readRegistryDiscoveryId();
-void writeRegistryDiscoveryId(const std::string& id);
+bool writeRegistryDiscoveryId(const std::string& id);

@@ -36,10 +36,10 @@
 //     });
 namespace peers {
 
-// A free port of 127.0.0.1 on which connections wait to be accepted.
+// A free port, of 127.0.0.1 unless told otherwise, on which connections wait to be accepted.
 class Listener {
 public:
-    Listener();
+    explicit Listener(const net::Bytes& at = {127, 0, 0, 1});
 
     uint16_t port() const { return m_port; }
     int handle() const { return m_handle.get(); }

@@ -7,6 +7,7 @@
 
 #include "agent/core/guarded.h"
 #include "agent/core/product_type.h"
+#include "agent/endpoint/kept_id.h"
 #include "agent/endpoint/system_id.h"
 #include "dato/ar/archive_text.h"
 #include "net/present_network.h"
@@ -138,6 +139,7 @@ void HarlenClientLogic::keepContact() {
     if (isConnected())
         m_lastContact.renew();
     m_lastContact.store();
+    KeptId::storeAll();
 }
 
 // Connecting

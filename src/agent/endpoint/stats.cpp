@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "accounts/ad_info.h"
+#include "agent/endpoint/kept_id.h"
 #include "log/log.h"
 #include "nls/text.h"
 #include "socket/local_network.h"
@@ -103,13 +104,12 @@ void takeMembership(Collection& collection) {
 
 std::string readOrCreateUniqueId() {
     TRACE(HARLEN_CLIENT, DBG1, "readOrCreateUniqueId");
-    std::string id = readRegistryDiscoveryId();
-    if (id.empty()) {
-        id = CGuid::generate().toStringSwapped();
+    const auto make = [] {
+        const std::string id = CGuid::generate().toStringSwapped();
         LOG(HARLEN_CLIENT, INFO) << "Set endpoint unique id: " << id;
-        writeRegistryDiscoveryId(id);
-    }
-    return id;
+        return id;
+    };
+    return KeptId{"unique id", readRegistryDiscoveryId, make, writeRegistryDiscoveryId}.get();
 }
 
 // That of the computer in the directory, or one of our own when the agent is there for all users.

@@ -141,6 +141,7 @@ void HarlenClientProtocolThread::serve(const std::string& host) {
     }
     m_logic.settings().setLastConnectedNode(host);
 
+    const std::string peer = socket->getPeerAddress();
     auto connection = std::make_unique<laspio::Connection>(
         std::make_unique<laspio::TCPStream>(std::move(socket)));
     connection->setName("HarlenClient");
@@ -152,6 +153,8 @@ void HarlenClientProtocolThread::serve(const std::string& host) {
         m_eventLoop.runnableContext().getQueue().enqueue([this] { m_eventLoop.stop(); });
     });
     m_eventLoop.run();
+    if (!m_hasLoggedIn)
+        net::AddressList::tryLast(peer);
 }
 
 void HarlenClientProtocolThread::onEndpointJobRequested(const std::string& job) {

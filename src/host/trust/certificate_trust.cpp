@@ -28,6 +28,21 @@ int excuseRootWithoutList(int valid, X509_STORE_CTX* context) {
                      depth + 1 == sk_X509_num(X509_STORE_CTX_get0_chain(context)));
 }
 
+int excuseMissingList(int valid, X509_STORE_CTX* context) {
+    const int error = X509_STORE_CTX_get_error(context);
+    if (error != X509_V_ERR_UNABLE_TO_GET_CRL && error != X509_V_ERR_CRL_HAS_EXPIRED &&
+        error != X509_V_ERR_CRL_NOT_YET_VALID)
+        return valid;
+    X509_STORE_CTX_set_error(context, X509_V_OK);
+    return 1;
+}
+
+void lookUpRevoked(X509_STORE& store, X509_STORE_CTX_verify_cb judge) {
+    addFolder(store, machineRoot() + "trust/revoked");
+    X509_STORE_set_flags(&store, X509_V_FLAG_CRL_CHECK | X509_V_FLAG_CRL_CHECK_ALL);
+    X509_STORE_set_verify_cb(&store, judge);
+}
+
 ErrorCode check(const ChainQuestion& question, X509_STORE& trusted) {
     const Certificate certificate = certificateOf(question.certificate);
     if (!certificate)
@@ -44,11 +59,8 @@ ErrorCode check(const ChainQuestion& question, X509_STORE& trusted) {
     X509_STORE_set_purpose(&trusted, X509_PURPOSE_SSL_SERVER);
     if (question.hostName && !expectName(parameters, *question.hostName))
         return Error::NameMismatch;
-    if (question.checkRevocation) {
-        addFolder(trusted, machineRoot() + "trust/revoked");
-        X509_STORE_set_flags(&trusted, X509_V_FLAG_CRL_CHECK | X509_V_FLAG_CRL_CHECK_ALL);
-        X509_STORE_set_verify_cb(&trusted, excuseRootWithoutList);
-    }
+    if (question.checkRevocation)
+        lookUpRevoked(trusted, excuseRootWithoutList);
     return verifyChain(trusted, certificate.get(), others.get());
 }
 
@@ -70,6 +82,10 @@ ErrorCode checkChain(const ChainQuestion& question, const std::vector<std::strin
             return Error::RootUntrusted;
     }
     return check(question, *store);
+}
+
+void refuseRevoked(X509_STORE& store) {
+    lookUpRevoked(store, excuseMissingList);
 }
 
 }  // namespace host

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <openssl/x509_vfy.h>
+
 #include <optional>
 #include <string>
 #include <vector>
@@ -30,5 +32,9 @@ struct ChainQuestion {
 // server's own and that of any authority above it will do.
 ErrorCode checkChain(const ChainQuestion& question);
 ErrorCode checkChain(const ChainQuestion& question, const std::vector<std::string>& trusted);
+
+// Makes a TLS connection's own check refuse what the lists in `trust/revoked/` name. A company's
+// authority may well publish none: without a valid list a certificate passes.
+void refuseRevoked(X509_STORE& store);
 
 }  // namespace host

@@ -2,9 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include <filesystem>
-#include <fstream>
-
 #include "host/clock.h"
 #include "host/openssl.h"
 #include "host/test_certificates.h"
@@ -86,32 +83,16 @@ TEST_F(CertificateTrust, restsOnGivenCertificates) {
 }
 
 TEST_F(CertificateTrust, looksRevokedCertificatesUp) {
-    const std::string folder = m_machine.path() + "trust/revoked/";
-    std::filesystem::create_directories(folder);
-    const std::string settings = m_machine.path() + "ca.cnf";
-    const std::string revoked = m_machine.path() + "revoked";
-    std::ofstream(settings) << "[ca]\ndefault_ca=x\n[x]\ndatabase=" << revoked
-                            << "\ndefault_md=sha256\ndefault_crl_days=30\n";
-    std::ofstream(revoked).close();
-    const auto publish = [&](const std::string& issuer, const std::vector<std::string>& what) {
-        std::vector<std::string> command = {"openssl",  "ca",
-                                            "-config",  settings,
-                                            "-cert",    m_certificates.pem(issuer),
-                                            "-keyfile", m_certificates.key(issuer)};
-        command.insert(command.end(), what.begin(), what.end());
-        host::TestCertificates::run(command);
-    };
     const host::ChainQuestion server{der("server"), {der("middle")}, {}, true};
     const std::vector<std::string> trusted = {der("root"), der("alone")};
 
     EXPECT_EQ(checkChain(server, trusted), Error::RevocationUnknown);
-    publish("root", {"-gencrl", "-out", folder + "root.pem"});
-    publish("middle", {"-gencrl", "-out", folder + "middle.pem"});
+    m_certificates.listRevoked("root");
+    m_certificates.listRevoked("middle");
     EXPECT_EQ(checkChain(server, trusted), 0u);
     EXPECT_EQ(checkChain({der("alone"), {}, {}, true}, trusted), 0u);
 
-    publish("middle", {"-revoke", m_certificates.pem("server")});
-    publish("middle", {"-gencrl", "-out", folder + "middle.pem"});
+    m_certificates.listRevoked("middle", "server");
     EXPECT_EQ(checkChain(server, trusted), Error::Revoked);
 }
 
