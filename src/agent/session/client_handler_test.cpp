@@ -138,7 +138,7 @@ TEST_F(ClientHandler, saysWhenItCanBeUpgraded) {
     const auto delay = [this](int64_t end) {
         m_agent.settings().db().setValue("autoupdate_delay_timestamp", std::to_string(end));
     };
-    delay(std::numeric_limits<int64_t>::max());
+    delay(clocks::wallSeconds() + 20'000);
     logIn();
     EXPECT_EQ(status(), "0");
     delay(clocks::wallSeconds() + 30);
