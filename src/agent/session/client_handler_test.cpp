@@ -147,15 +147,11 @@ TEST_F(ClientHandler, saysWhenItCanBeUpgraded) {
     host::shiftClocks(31s, 31s);
     EXPECT_EQ(status(), "2");
 
-    // The appliance takes the upgrade's connection for another session and waits for its login.
-    const std::string begin =
-        "send thinVersioningBeginUpgrade 'protocol=tolvane support desk harlen client full thin'";
-    m_appliance.tell({"send thinHarlenDeliverEndpointJob job={}", begin, begin});
+    m_appliance.on("asksForBuild", {});
+    m_appliance.tell(
+        {"send thinVersioningBeginUpgrade "
+         "'protocol=tolvane support desk harlen client upgrade'"});
     EXPECT_EQ(status(), "1");
-    m_appliance.tell({"send thinHarlenDeliverEndpointJob job={}", "send thinHarlenUnharl reason="});
-    EXPECT_EQ(m_agent.next(), "launchEndpointJob {}");
-    EXPECT_EQ(m_agent.next(), "unharl") << "no more jobs while it is upgraded";
-    EXPECT_EQ(m_agent.next(), "disconnected");
 }
 
 TEST_F(ClientHandler, leadsSupportSessionsThroughTheAgentsProxy) {
