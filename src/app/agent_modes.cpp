@@ -2,7 +2,9 @@
 
 #include <unistd.h>
 
+#include <atomic>
 #include <future>
+#include <mutex>
 #include <stdexcept>
 
 #include "app/instance.h"
@@ -31,18 +33,33 @@ private:
 
     const std::function<int()> m_agent;
     uint32_t m_consoleSession = 0xFFFFFFFE;  // none, so that the first one is new
-    CThread m_end;
 };
 
-// Whatever keeps the agent, the service ends in time.
-void CService::OnStop() {
-    if (!m_end.isRunning())
-        m_end.start("svc:end", [] {
+std::atomic<bool> isStopOrdered = false;
+
+// Whatever keeps an agent that has begun to end, its service ends in time. It starts again then,
+// unless it was told to stop.
+void limitEnd() {
+    static std::once_flag isLimited;
+    std::call_once(isLimited, [] {
+        CThread limit;
+        limit.start("svc:end", [] {
             interruptibleSleep(5s);
-            ReportStopped();
+            const bool isStopped = isStopOrdered;
+            if (isStopped)
+                AServiceWin32::ReportStopped();
+            else
+                AServiceWin32::CreateDeadmanThread(2s);  // the log may hang
             tavlo::flush();
-            _exit(0);
+            _exit(isStopped ? 0 : 1);
         });
+        limit.abandon();
+    });
+}
+
+void CService::OnStop() {
+    isStopOrdered = true;
+    limitEnd();
     dharl::Instance::quit(0);
 }
 
@@ -68,7 +85,11 @@ int dharl::runAsService(const std::string& name, const std::function<int()>& age
 int dharl::runService(const std::string& endpoint, AConfigDB& settings, AConfigDB& proxySettings) {
     launchUIIntoAllSessions();
     tagProcess("HSVC");
-    return Instance(endpoint, settings, proxySettings, Instance::Kind::Service).exec();
+    Instance agent(endpoint, settings, proxySettings, Instance::Kind::Service);
+    const struct End {
+        ~End() { limitEnd(); }
+    } end;
+    return agent.exec();
 }
 
 int dharl::runAll(const std::string& endpoint, AConfigDB& settings, AConfigDB& proxySettings) {

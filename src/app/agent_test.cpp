@@ -1,6 +1,8 @@
 // The whole agent as a service, from the program that is installed to the appliance.
 
 #include <gmock/gmock.h>
+#include <sys/ptrace.h>
+#include <sys/wait.h>
 
 #include <future>
 
@@ -108,6 +110,45 @@ TEST_F(Agent, stopsInTimeWhateverItWaitsFor) {
     m_appliance.wait("/get_rdf");
     EXPECT_EQ(host::controlService("agent", host::ServiceControl::Stop), 0u);
     expectEnd(7s);
+}
+
+// A thread of another process that gets no further, as in a folder of a dead file server.
+class HaltedThread {
+public:
+    HaltedThread(pid_t process, const std::string& name) {
+        for (const auto& entry :
+             std::filesystem::directory_iterator("/proc/" + std::to_string(process) + "/task")) {
+            if (host::contentOf(entry.path() / "comm") == name + "\n")
+                m_thread = std::stoi(entry.path().filename());
+        }
+        m_isHalted = m_thread && ptrace(PTRACE_SEIZE, m_thread, 0, 0) == 0 &&
+                     ptrace(PTRACE_INTERRUPT, m_thread, 0, 0) == 0;
+    }
+
+    bool isHalted() const { return m_isHalted; }
+    void waitForEnd() const {
+        int status;
+        do
+            waitpid(m_thread, &status, __WALL);
+        while (WIFSTOPPED(status));
+    }
+
+private:
+    pid_t m_thread = 0;
+    bool m_isHalted;
+};
+
+TEST_F(Agent, startsAfreshWhateverItWaitsFor) {
+    ASSERT_TRUE(m_service.Start());
+    waitUntilOnline();
+    m_appliance.tell({"send thinAccountDiscovery jobId=JOB"});
+    m_appliance.wait("thinAccountDiscoveryResult");
+    const HaltedThread accounts(processes().at(0), "accounts");
+    if (!accounts.isHalted())
+        GTEST_SKIP() << "needs the right to trace processes";
+    m_appliance.tell({"send thinHarlenUnharl reason=retired"});
+    accounts.waitForEnd();
+    key();
 }
 
 TEST_F(Agent, showsItselfInTheSessionsOfUsers) {

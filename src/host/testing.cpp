@@ -1,5 +1,7 @@
 #include "host/testing.h"
 
+#include <fcntl.h>
+#include <sys/mount.h>
 #include <sys/stat.h>
 
 #include <csignal>
@@ -53,6 +55,19 @@ FileSizeLimit::FileSizeLimit(rlim_t size) {
     getrlimit(RLIMIT_FSIZE, &m_previous);
     const rlimit limit{size, m_previous.rlim_max};
     setrlimit(RLIMIT_FSIZE, &limit);
+}
+
+HangingFolder::HangingFolder(std::string path)
+    : m_path(std::move(path)), m_server(open("/dev/fuse", O_RDWR | O_CLOEXEC)) {
+    const std::string options =
+        "fd=" + std::to_string(m_server.get()) + ",rootmode=40000,user_id=0,group_id=0";
+    m_isMounted = mount("none", m_path.c_str(), "fuse", 0, options.c_str()) == 0;
+}
+
+HangingFolder::~HangingFolder() {
+    m_server = Descriptor();
+    if (m_isMounted)
+        umount2(m_path.c_str(), MNT_DETACH);
 }
 
 TestHost::TestHost() {

@@ -10,6 +10,8 @@
 #include <string_view>
 #include <vector>
 
+#include "host/descriptor.h"
+
 namespace host {
 
 // The text of what a call throws; empty when it throws nothing. Other exceptions pass.
@@ -37,6 +39,23 @@ public:
 
 private:
     rlimit m_previous;
+};
+
+// A folder on a server that doesn't answer: whoever looks into it waits until this is gone. Only
+// root can have one, and not everywhere.
+class HangingFolder {
+public:
+    explicit HangingFolder(std::string path);  // one that exists
+    ~HangingFolder();
+    HangingFolder(const HangingFolder&) = delete;
+    HangingFolder& operator=(const HangingFolder&) = delete;
+
+    bool isMounted() const { return m_isMounted; }
+
+private:
+    const std::string m_path;
+    Descriptor m_server;
+    bool m_isMounted;
 };
 
 // A machine of its own for one test: a fresh host root, named in the environment, so that this

@@ -1,13 +1,10 @@
-#include <fcntl.h>
 #include <gtest/gtest.h>
-#include <sys/mount.h>
 #include <unistd.h>
 
 #include <optional>
 #include <thread>
 
 #include "host/clock.h"
-#include "host/descriptor.h"
 #include "host/registry.h"
 #include "host/testing.h"
 #include "host/user.h"
@@ -63,32 +60,10 @@ TEST(ProxiesOfAllUsers, areReadFromEachHive) {
               std::vector{host::userId(0)});
 }
 
-// A folder on a server that doesn't answer: whoever looks into it waits until it is gone.
-class HangingFolder {
-public:
-    explicit HangingFolder(std::string path) : m_path(std::move(path)) {
-        const std::string options =
-            "fd=" + std::to_string(m_server.get()) + ",rootmode=40000,user_id=0,group_id=0";
-        m_isMounted = mount("none", m_path.c_str(), "fuse", 0, options.c_str()) == 0;
-    }
-    ~HangingFolder() {
-        m_server = host::Descriptor();
-        if (m_isMounted)
-            umount2(m_path.c_str(), MNT_DETACH);
-    }
-
-    bool isMounted() const { return m_isMounted; }
-
-private:
-    const std::string m_path;
-    host::Descriptor m_server{open("/dev/fuse", O_RDWR | O_CLOEXEC)};
-    bool m_isMounted;
-};
-
 TEST(ProxiesOfAllUsers, areReadWithoutThoseWhoseHomeHangs) {
     const host::TestHost machine;
     const uid_t daemon = 1, bin = 2;
-    std::optional<HangingFolder> home;
+    std::optional<host::HangingFolder> home;
     if (geteuid() == 0) {
         enter(daemon, "Software", {{"AutoConfigURL", "http://pac/"}});
         enter(bin, "Software", {});

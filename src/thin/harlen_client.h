@@ -59,7 +59,7 @@ public:
     > eventBroadcastWakeup{*this};
 
     ThinProtocolMessageSignal<thinHarlenDeliverEndpointJob,
-        ThinString                                // JSON text
+        ThinSensitiveString                       // JSON text, with a script
     > eventDeliverEndpointJob{*this};
     // clang-format on
 };

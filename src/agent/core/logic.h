@@ -22,6 +22,23 @@ namespace harlen {
 // network or user has changed. Either goes on until it is disabled, or removed: by the appliance,
 // by somebody at the machine, or because it hasn't been connected for half a year and can't be.
 //
+// How a removal comes about, by files. One that the agent decides on:
+//
+//     agent/session/client_handler   hears that the appliance wants it (eventUnharl)
+//     logic                          passes that on, or finds that the agent has been off too long
+//     harlen_client_direct           takes the state "uninstalled"
+//     app/instance                   ends the agent with dharl::Uninstall, which
+//     app/run                        catches; it starts the removal program
+//     host/install/installer         finds that: deploy/setup.sh --remove
+//
+// One that somebody at the machine begins with that program:
+//
+//     deploy/setup.sh                runs harlen-client --farewell, and removes all when that ends
+//     app/clients                    tells the agent to take its leave
+//     app/instance                   starts its uninstallAction()
+//     logic                          has the session tell the appliance, which lets the agent go;
+//                                    without an appliance it goes after a few seconds
+//
 // It belongs to the service queue's thread, except what HarlenClientLogicInterface has.
 class HarlenClientLogic final : public HarlenClientLogicInterface {
 public:

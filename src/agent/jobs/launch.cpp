@@ -2,18 +2,18 @@
 
 #include <algorithm>
 #include <array>
-#include <memory>
 #include <mutex>
 #include <set>
 #include <stdexcept>
+#include <utility>
 
 #include "host/files.h"
 #include "log/log.h"
+#include "platform/environment.h"
 #include "platform/file.h"
 #include "platform/folders.h"
 #include "platform/shexec.h"
 #include "runtime/clocks.h"
-#include "runtime/thread.h"
 #include "text/json.h"
 
 using nlohmann::json;
@@ -54,8 +54,10 @@ public:
     CPath configuration() const { return m_path / "config.json"; }
     CPath log() const { return m_path / "job_runner.log"; }
 
+    // An agent that a user has installed for himself gives it to nobody else.
     static void create(const CDir& folder, const std::string& what, const char* rule) {
-        if (const int error = folder.create(FilePerms(rule)))
+        if (const int error = folder.create(CEnvironment::IsElevated() ? FilePerms(rule)
+                                                                       : FilePerms::ownerOnly()))
             throw std::runtime_error("couldn't create " + what + " folder for endpoint job -- " +
                                      std::to_string(error) + " -- " + folder.path());
     }
@@ -111,7 +113,39 @@ void copyRunnerLog(const CPath& path) {
         LOG(NONE, DBG1) << line.data();
 }
 
-void waitForJobRunner(int runner, WorkDirectory& work) {
+// Returns its process, or 0.
+int startRunner(const WorkDirectory& work, const json& configuration) {
+    const std::string path = work.configuration().path();
+    if (host::replaceFile(path, configuration.dump(), FilePerms::ownerOnly().rule()))
+        throw std::runtime_error("failed to write job runner config to " + path);
+    return std::max(
+        0, shexec_background_argv({(CEnvironment::GetExeDir() / "job_runner.exe").path(), path}));
+}
+
+}  // namespace
+
+void runJob(std::string text, const CDir& workBase, const CDir& output,
+            const std::string& httpProxyUrl) {
+    TRACE(NONE, DBG1, "launchEndpointJob");
+    json job = parseJsonOrThrow(std::exchange(text, {}));
+    const std::string name = nameOf(job);
+    WorkDirectory work(workBase / name);
+    work.makeAnew();
+    if (!output.exists())
+        WorkDirectory::create(output, "output", "O:SYG:SYD:PAI(A;OICI;FA;;;SY)(A;OICI;FA;;;BA)");
+    cleanupOldOutputFiles(output, 90);
+
+    const int runner = startRunner(
+        work, {
+                  {"http-proxy-url", httpProxyUrl},
+                  {"job", std::move(job)},
+                  {"pid-file", work.pidFile().path()},
+                  {"runner-output-file", work.log().path()},
+                  {"script-output-file", (CDir(output.getFullPath()) / (name + ".log")).path()},
+                  {"work-dir", work.path()},
+              });
+    if (!runner)
+        return;
     const auto exitCode = shexec_bg_wait(runner, -1);
     if (!exitCode) {
         LOG(NONE, ERROR) << "failed while waiting on job_runner process";
@@ -120,40 +154,6 @@ void waitForJobRunner(int runner, WorkDirectory& work) {
     }
     LOG(NONE, INFO) << "job_runner process exited with " << *exitCode;
     copyRunnerLog(work.log());
-}
-
-}  // namespace
-
-void launchJob(const std::string& text, const CDir& workBase, const CDir& output,
-               const std::string& httpProxyUrl) {
-    TRACE(NONE, DBG1, "launchEndpointJob");
-    json job = parseJsonOrThrow(text);
-    const std::string name = nameOf(job);
-    auto work = std::make_unique<WorkDirectory>(workBase / name);
-    work->makeAnew();
-    if (!output.exists())
-        WorkDirectory::create(output, "output", "O:SYG:SYD:PAI(A;OICI;FA;;;SY)(A;OICI;FA;;;BA)");
-    cleanupOldOutputFiles(output, 90);
-
-    const json configuration = {
-        {"http-proxy-url", httpProxyUrl},
-        {"job", std::move(job)},
-        {"pid-file", work->pidFile().path()},
-        {"runner-output-file", work->log().path()},
-        {"script-output-file", (CDir(output.getFullPath()) / (name + ".log")).path()},
-        {"work-dir", work->path()},
-    };
-    const std::string path = work->configuration().path();
-    if (host::replaceFile(path, configuration.dump(), FilePerms::ownerOnly().rule()))
-        throw std::runtime_error("failed to write job runner config to " + path);
-
-    const int runner =
-        shexec_background_argv({(CEnvironment::GetExeDir() / "job_runner.exe").path(), path});
-    if (runner <= 0)
-        return;
-    CThread waiter;
-    waiter.start("jr", [runner, work = std::move(work)] { waitForJobRunner(runner, *work); });
-    waiter.abandon();
 }
 
 }  // namespace harlen

@@ -6,9 +6,9 @@
 
 namespace harlen {
 
-// Starts job_runner.exe with a job (JSON) in a directory of its own below `workBase`, which goes
-// when it ends. Throws std::exception when the job can't be run or is running already.
-void launchJob(const std::string& job, const CDir& workBase, const CDir& output,
-               const std::string& httpProxyUrl);
+// Runs job_runner.exe with a job (JSON) in a directory of its own below `workBase`, which goes when
+// it has ended. Throws std::exception when the job can't be run or is running already.
+void runJob(std::string job, const CDir& workBase, const CDir& output,
+            const std::string& httpProxyUrl);
 
 }  // namespace harlen

@@ -84,8 +84,19 @@ AccountRequests::AccountRequests(ThinHarlenClientSession& session,
 void AccountRequests::perform(Task request) {
     // Whoever asks so much faster than we answer would fill the memory. This ends the connection.
     constexpr int mostWaiting = 100;
-    if (!m_worker.perform(std::move(request), mostWaiting))
+    const bool isTaken = m_worker.perform(
+        [this, request = std::move(request)]() mutable {
+            runLogged(request);
+            answer([this] {
+                if (--m_unanswered == 0)
+                    eventWorking.emit(false);
+            });
+        },
+        mostWaiting);
+    if (!isTaken)
         throw std::runtime_error("too many requests about accounts");
+    if (m_unanswered++ == 0)
+        eventWorking.emit(true);
 }
 
 void AccountRequests::afterwards(Task call) {
@@ -178,6 +189,8 @@ void AccountRequests::rotate(const std::string& requestId, const std::string& cr
     }
     std::map<int, std::string> failures;
     for (const auto& [accountId, secret] : secrets) {
+        if (AThread::current().isStopRequested())
+            return;  // the appliance wouldn't hear which password is the present one
         if (const std::string failure = rotateOne(requestId, accountId, secret); !failure.empty())
             failures[accountId] = thinTranslate(failure);
     }

@@ -20,6 +20,9 @@ class AccountRequests {
 public:
     AccountRequests(ThinHarlenClientSession& session, ev::ContextInterface& sessionContext);
 
+    // On the session's thread: whether the appliance waits for an answer from now on.
+    signals::signal<bool> eventWorking;
+
     // Calls on the session's thread, as soon as everything that was asked before has its answer.
     void afterwards(Task call);
 
@@ -36,6 +39,7 @@ private:
     ThinHarlenClientSession& m_session;
     const std::unique_ptr<CallDelegator> m_sessionThread;
     crypto::CredentialsEngine m_keys;
+    int m_unanswered = 0;
     signals::has_slots m_slots;
     Worker m_worker{"accounts"};  // last
 };

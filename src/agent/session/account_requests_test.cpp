@@ -4,6 +4,7 @@
 #include "host/accounts/accounts.h"
 #include "host/accounts/password.h"
 #include "host/accounts/testing.h"
+#include "host/clock.h"
 #include "host/files.h"
 #include "platform/base64.h"
 #include "text/strings.h"
@@ -98,23 +99,62 @@ TEST_F(Accounts, getNewPasswords) {
     EXPECT_EQ(rotate("{}")["error"], "Rotation with empty set of credentials.");
 }
 
-TEST_F(Accounts, thatOthersKeepLockedDontKeepTheSession) {
-    useAccounts(m_machine, people(20));
-    const auto lock = host::FileLock::take(m_machine.path() + "system/etc/.pwd.lock", {});
-    const std::string request = "00112233445566778899aabbccddeeff";
-    json accounts;
-    for (int i = 0; i < 20; ++i)
-        accounts[std::to_string(i)] = {{"username", "user" + std::to_string(i)}, {"password", "x"}};
+// The appliance gives all of them new passwords.
+class Rotation : public Accounts {
+protected:
+    void begin(int count) {
+        const std::string request = "00112233445566778899aabbccddeeff";
+        useAccounts(m_machine, people(count));
+        json accounts;
+        for (int i = 0; i < count; ++i)
+            accounts[std::to_string(i)] = {{"username", "user" + std::to_string(i)},
+                                           {"password", "x"}};
+        m_appliance.tell({"send thinEphemeralCertificateGet requestId=" + request});
+        m_appliance.wait("thinEphemeralCertificateGot");
+        m_appliance.tell({json{{"rotate", accounts}, {"requestId", request}}.dump()});
+        host::waitUntil({{}}, [&](auto) {
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+            return m_log.contains("Rotation for account user0");
+        });
+    }
+    auto lock() { return host::FileLock::take(m_machine.path() + "system/etc/.pwd.lock", {}); }
+};
+
+TEST_F(Rotation, doesntKeepTheSessionWhenOthersLockTheAccounts) {
+    useAccounts(m_machine, {});
+    const auto lock = this->lock();
     logIn();
-    m_appliance.tell({"send thinEphemeralCertificateGet requestId=" + request});
-    m_appliance.wait("thinEphemeralCertificateGot");
-    m_appliance.tell({json{{"rotate", accounts}, {"requestId", request}}.dump()});
-    host::waitUntil({{}}, [&](auto) {
-        std::this_thread::sleep_for(std::chrono::milliseconds(10));
-        return m_log.contains("Rotation for account user0");
-    });
+    begin(20);
     m_appliance.tell({"cut"});
     EXPECT_EQ(m_agent.next({std::chrono::seconds(14)}), "disconnected");
+}
+
+TEST_F(Rotation, stopsWhenNobodyCanBeTold) {
+    logIn();
+    begin(300);
+    m_appliance.tell({"cut"});
+    EXPECT_EQ(m_agent.next(), "disconnected");
+    EXPECT_FALSE(m_log.contains("Rotation for account user99"));
+}
+
+TEST_F(Rotation, keepsAPassiveAgentConnected) {
+    useAccounts(m_machine, {});
+    m_appliance.once("thinHarlenAuthenticate",
+                     {"send thinHarlenAuthenticateSuccess key=",
+                      "send thinHarlenConfigUpdate 'configuration=ct=2'"});
+    std::optional lock = this->lock();
+    logIn();
+    EXPECT_FALSE(m_session.isWorking());
+    begin(1);
+    EXPECT_TRUE(m_session.isWorking());
+    host::shiftClocks(std::chrono::seconds(0), std::chrono::seconds(11));
+    EXPECT_EQ(m_agent.next({std::chrono::seconds(1)}), "");
+    lock.reset();
+    EXPECT_EQ(m_appliance.wait({"thinAccountRotateResult", "closed"})["event"],
+              "thinAccountRotateResult");
+    host::shiftClocks(std::chrono::seconds(0), std::chrono::seconds(11));
+    EXPECT_EQ(m_agent.next(), "disconnected");
+    EXPECT_FALSE(m_session.isWorking());
 }
 
 TEST_F(Accounts, haveTheirAnswersBeforeAPassiveAgentLeaves) {

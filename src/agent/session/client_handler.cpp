@@ -61,16 +61,19 @@ std::string withManualProxy(const std::string& startInfo, CConnectionFactory& fa
 }  // namespace
 
 ThinHarlenClientHandler::ThinHarlenClientHandler(HarlenClientLogicInterface& logic,
-                                                 HarlenClientEvents& events, Worker& wakeups)
+                                                 HarlenClientEvents& events, Worker& wakeups,
+                                                 std::atomic<bool>& isWorking)
     : ThinMessageProtocolHandler(60'000),
       m_logic(logic),
       m_events(events),
       m_wakeups(wakeups),
+      m_isWorking(isWorking),
       m_settings(logic.settings()) {
     m_config.connectionType.set(HarlenClientConnectionType::Active);
 }
 
 ThinHarlenClientHandler::~ThinHarlenClientHandler() {
+    m_isWorking = false;
     if (eventLoop())
         eventLoop()->stop();
 }
@@ -140,6 +143,10 @@ void ThinHarlenClientHandler::listenToAll() {
     if (m_accounts)
         return;
     m_accounts = std::make_unique<AccountRequests>(m_session, eventLoop()->runnableContext());
+    m_accounts->eventWorking.connect(&m_slots, [this](bool isWorking) {
+        m_isWorking = isWorking;
+        limitSilence();
+    });
 
     using Self = ThinHarlenClientHandler;
     listen(m_session.harlen.eventStartSession, &Self::onStartSession);
@@ -227,8 +234,7 @@ void ThinHarlenClientHandler::onConfigUpdate(const std::string& text) {
 
     if (*m_config.serverPingFrequency > 0)
         setPingInterval(*m_config.serverPingFrequency);
-    if (isPassive())
-        setStreamReadTimeout(10'000);
+    limitSilence();
     m_events.eventConfigChanged.emit(m_config);
 }
 
@@ -284,6 +290,12 @@ void ThinHarlenClientHandler::leave() {
     m_accounts->afterwards([this] { closeConnection(); });
 }
 
+// A passive agent soon leaves an appliance that is silent, unless that waits for an answer.
+void ThinHarlenClientHandler::limitSilence() {
+    if (isPassive())
+        setStreamReadTimeout(m_isWorking ? m_pingPeriod + 30'000 : 10'000);
+}
+
 void ThinHarlenClientHandler::onSendUnharlToServer() {
     TRACE(HARLEN_CLIENT, DBG1, "harlen::ThinHarlenClientHandler::onSendUnharlToServer");
     m_session.harlen.sendUnharl("");
@@ -318,7 +330,7 @@ void ThinHarlenClientHandler::notifyUpgradeStatus() {
         status = end > now ? Delayed : Possible;
         // If it fires early it is set again.
         if (status == Delayed)
-            m_upgradeDelayTimer->restart(1000 * int(std::min(end - now + 1, longestTimer)));
+            m_upgradeDelayTimer->restart(1000 * int(end - now + 1));
         else
             m_upgradeDelayTimer->stop();
     }

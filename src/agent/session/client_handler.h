@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <memory>
 #include <string>
@@ -22,8 +23,9 @@ namespace harlen {
 class ThinHarlenClientHandler : public ThinMessageProtocolHandler {
 public:
     // All have to outlive it. `wakeups` goes on waking machines when the connection has ended.
+    // `isWorking` tells whether the appliance waits for the answer to a request.
     ThinHarlenClientHandler(HarlenClientLogicInterface& logic, HarlenClientEvents& events,
-                            Worker& wakeups);
+                            Worker& wakeups, std::atomic<bool>& isWorking);
     ~ThinHarlenClientHandler() override;
 
     void onStart(laspio::Stream& stream) override;
@@ -53,6 +55,7 @@ private:
     void onUpgradeStatusChanged(HarlenClientUpgradeStatus status);
 
     void leave();
+    void limitSilence();
     void setPingInterval(uint64_t seconds);
     void notifyUpgradeStatus();
     bool isPassive() const {
@@ -62,6 +65,7 @@ private:
     HarlenClientLogicInterface& m_logic;
     HarlenClientEvents& m_events;
     Worker& m_wakeups;
+    std::atomic<bool>& m_isWorking;
     HarlenClientSettings& m_settings;
     ThinHarlenClientSession m_session;
     wire::HarlenClientConfig m_config;  // as all updates together have it

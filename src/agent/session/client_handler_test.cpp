@@ -138,7 +138,7 @@ TEST_F(ClientHandler, saysWhenItCanBeUpgraded) {
     const auto delay = [this](int64_t end) {
         m_agent.settings().db().setValue("autoupdate_delay_timestamp", std::to_string(end));
     };
-    delay(std::numeric_limits<int64_t>::max());
+    delay(clocks::wallSeconds() + 20'000);
     logIn();
     EXPECT_EQ(status(), "0");
     delay(clocks::wallSeconds() + 30);
@@ -147,15 +147,11 @@ TEST_F(ClientHandler, saysWhenItCanBeUpgraded) {
     host::shiftClocks(31s, 31s);
     EXPECT_EQ(status(), "2");
 
-    // The appliance takes the upgrade's connection for another session and waits for its login.
-    const std::string begin =
-        "send thinVersioningBeginUpgrade 'protocol=tolvane support desk harlen client full thin'";
-    m_appliance.tell({"send thinHarlenDeliverEndpointJob job={}", begin, begin});
+    m_appliance.on("asksForBuild", {});
+    m_appliance.tell(
+        {"send thinVersioningBeginUpgrade "
+         "'protocol=tolvane support desk harlen client upgrade'"});
     EXPECT_EQ(status(), "1");
-    m_appliance.tell({"send thinHarlenDeliverEndpointJob job={}", "send thinHarlenUnharl reason="});
-    EXPECT_EQ(m_agent.next(), "launchEndpointJob {}");
-    EXPECT_EQ(m_agent.next(), "unharl") << "no more jobs while it is upgraded";
-    EXPECT_EQ(m_agent.next(), "disconnected");
 }
 
 TEST_F(ClientHandler, leadsSupportSessionsThroughTheAgentsProxy) {

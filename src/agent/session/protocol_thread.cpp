@@ -146,7 +146,7 @@ void HarlenClientProtocolThread::serve(const std::string& host) {
         std::make_unique<laspio::TCPStream>(std::move(socket)));
     connection->setName("HarlenClient");
     connection->addProtocolHandler(
-        std::make_unique<ThinHarlenClientHandler>(m_logic, m_events, m_wakeups));
+        std::make_unique<ThinHarlenClientHandler>(m_logic, m_events, m_wakeups, m_isWorking));
     m_eventLoop.addConnection(std::move(connection));
     // As an event, since the loop forgets a stop() that comes before it runs.
     const std::stop_callback stopLoop(AThread::current().stopToken(), [this] {
@@ -158,7 +158,7 @@ void HarlenClientProtocolThread::serve(const std::string& host) {
 }
 
 void HarlenClientProtocolThread::onEndpointJobRequested(const std::string& job) {
-    if (m_upgradeThread && m_upgradeThread->isRunning() && !m_upgradeThread->isStale())
+    if (m_upgradeThread && m_upgradeThread->isInstalling())
         LOG(HARLEN_PROTOCOL, NOTICE) << "ignoring endpoint job launch request because an upgrade "
                                         "request has been previous received";
     else
@@ -168,13 +168,7 @@ void HarlenClientProtocolThread::onEndpointJobRequested(const std::string& job) 
 void HarlenClientProtocolThread::onUpgradeRequested(const std::string& appChooserName, bool reset) {
     TRACE(HARLEN_CLIENT, DBG1, "harlen::HarlenClientProtocolThread::onUpgradeRequested");
     LOG(HARLEN_CLIENT, NOTICE) << "Received request to start upgrade connection.";
-    if (!m_upgradeThread) {
-        LOG(HARLEN_CLIENT, DBG1) << "No pre-existing upgrade thread";
-    } else if (!m_upgradeThread->isRunning()) {
-        LOG(HARLEN_CLIENT, DBG1) << "Pre-existing upgrade thread is not running";
-    } else if (m_upgradeThread->isStale()) {
-        LOG(HARLEN_CLIENT, DBG1) << "Pre-existing upgrade thread is stale.";
-    } else {
+    if (m_upgradeThread && m_upgradeThread->isInstalling()) {
         LOG(HARLEN_CLIENT, WARNING) << "Request to upgrade when client was ignored";
         return;
     }

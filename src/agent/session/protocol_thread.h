@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <condition_variable>
 #include <memory>
 #include <mutex>
@@ -45,6 +46,10 @@ public:
     void uploadStats(const wire::HarlenClient& record,
                      const HarlenClientEvents::StatsSelection& selection);
 
+    // Whether the appliance waits for the answer to a request, as for new passwords. The connection
+    // should last as long.
+    bool isWorking() const { return m_isWorking; }
+
     // Where it tries to connect, one after the other.
     std::vector<std::string> applianceHosts() const;
     // The appliance of the present connection, or else of the last one.
@@ -68,6 +73,8 @@ private:
     std::condition_variable_any m_requested;
     bool m_isConnectRequested = false;
     std::string m_connectedHost;
+
+    std::atomic<bool> m_isWorking = false;
 
     // Of the thread itself
     bool m_hasLoggedIn = false;  // in the last attempt

@@ -1,6 +1,7 @@
 #include "agent/session/protocol_thread.h"
 
 #include "agent/session/testing.h"
+#include "platform/environment.h"
 
 namespace {
 
@@ -34,19 +35,40 @@ TEST_F(SessionThread, staysWithTheApplianceThatWorks) {
     attempt(false);
 }
 
-TEST_F(SessionThread, takesJobsAgainAfterAnUpgradeThatFailed) {
-    m_appliance.on("asksForBuild", {"answer 503"});
+TEST_F(SessionThread, takesJobsExceptWhileAnUpgradeIsInstalled) {
+    const std::string job = "send thinHarlenDeliverEndpointJob job={}",
+                      launched = "launchEndpointJob {}";
+    const std::string upgrade =
+        "send thinVersioningBeginUpgrade 'protocol=tolvane support desk harlen client upgrade'";
+    m_appliance.on("asksForBuild", {"answer 101", "line 25.1;r2;d2;"});
+    m_appliance.on("needsUpdate", {});
+    m_appliance.on("thinHarlenStatsUpdate", {job});
     logIn();
-    m_appliance.tell(
-        {"send thinVersioningBeginUpgrade "
-         "'protocol=tolvane support desk harlen client upgrade'"});
-    m_appliance.wait("asksForBuild");
-    std::string note;
-    for (int i = 0; i < 600 && note.empty(); ++i) {
-        m_appliance.tell({"send thinHarlenDeliverEndpointJob job={}"});
-        note = m_agent.next({std::chrono::milliseconds(100)});
-    }
-    EXPECT_EQ(note, "launchEndpointJob {}");
+    EXPECT_EQ(m_agent.next(), launched);
+
+    // So soon after its start the machine has to wait for its upgrade, but not for its jobs.
+    setRunningAsService(true);
+    m_machine.set({{"uptime", 30}});
+    m_appliance.tell({upgrade, job});
+    EXPECT_EQ(m_agent.next(), launched);
+    m_machine.set({{"uptime", 600}});
+    m_appliance.tell({upgrade});
+    m_appliance.wait("needsUpdate");
+    setRunningAsService(false);
+
+    wire::HarlenClient record;
+    harlen::HarlenClientEvents::StatsSelection all;
+    all.setAll();
+    m_session.uploadStats(record, all);
+    host::waitUntil({{std::chrono::minutes(1)}}, [&](auto) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        return m_log.contains("ignoring endpoint job launch request");
+    });
+    EXPECT_EQ(m_agent.next({std::chrono::milliseconds(0)}), "");
+
+    m_appliance.on("thinControlSetEnvironment", {job});  // as soon as it hears of the failure
+    m_appliance.tell({"cut"});
+    EXPECT_EQ(m_agent.next(), launched);
 }
 
 TEST_F(SessionThread, endsAtAnyMoment) {

@@ -7,8 +7,8 @@
 
 constexpr int64_t largestInstaller = 2147483647;
 
-// Stores what the connection brings until it ends. `size` is what the appliance has announced, or
-// 0; whether all has come only tells the installer's signature. Throws std::runtime_error and
-// leaves no file when there is more than the disk or `largest` allow, when nothing comes for a
-// minute, or when the thread is asked to stop.
+// Stores what the connection brings until it ends. A part of an installer lacks the signature,
+// which stands at the end. `size` is what the appliance has announced, or 0, and only for the log.
+// Throws std::runtime_error and leaves no file when there is more than the disk or `largest` allow,
+// when nothing comes for a minute, or when the thread is asked to stop.
 CPath downloadInstaller(CTCPSocket& socket, int64_t size, int64_t largest = largestInstaller);

@@ -8,6 +8,16 @@
 #include "runtime/clocks.h"
 #include "text/strings.h"
 
+namespace {
+
+constexpr int greatestFactor = 19;
+
+constexpr int64_t delayAfter(int attempts) {
+    return 60 * attempts * attempts;
+}
+
+}  // namespace
+
 FennorVersion CAutoUpdaterClient::clientVersion() const {
     return {m_settings.getValue("build_version"), m_settings.getValue("build_revision"),
             m_settings.getValue("build_date")};
@@ -22,7 +32,9 @@ void CAutoUpdaterClient::setUpdateToken(const std::string& token) {
 }
 
 int64_t CAutoUpdaterClient::autoUpdateDelayTimestamp() const {
-    return stringToInt64(m_settings.getValue("autoupdate_delay_timestamp"));
+    const int64_t end = stringToInt64(m_settings.getValue("autoupdate_delay_timestamp"));
+    // One further ahead comes from a clock that was wrong.
+    return end <= clocks::wallSeconds() + delayAfter(greatestFactor) ? end : 0;
 }
 
 void CAutoUpdaterClient::beginAttempt() {
@@ -31,8 +43,8 @@ void CAutoUpdaterClient::beginAttempt() {
     LOG(AUTO_UPDATER, DBG2) << "storing autoupdate_attempt_count to " << attempts;
 
     const int64_t now = clocks::wallSeconds();
-    const int factor = std::min(attempts, 19);
-    const int64_t next = now + 60 * factor * factor;
+    const int factor = std::min(attempts, greatestFactor);
+    const int64_t next = now + delayAfter(factor);
     isStored &= m_settings.setValue("autoupdate_delay_timestamp", std::to_string(next));
     LOG(GWS, DBG2) << "autoupdate_delay_timestamp: " << next << " = " << now << " + (60 * "
                    << factor << "^2)";

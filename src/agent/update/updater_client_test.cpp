@@ -5,8 +5,11 @@
 #include <fstream>
 
 #include "config/ini_file_config_db.h"
+#include "host/clock.h"
 #include "host/testing.h"
 #include "runtime/clocks.h"
+
+using namespace std::chrono_literals;
 
 namespace {
 
@@ -43,6 +46,13 @@ TEST_F(UpdaterClient, asksLessOftenEachTime) {
     m_settings.setInt("autoupdate_attempt_count", 2147483647);
     m_updater.beginAttempt();
     EXPECT_NEAR(double(m_updater.autoUpdateDelayTimestamp() - clocks::wallSeconds()), 21660, 5);
+}
+
+TEST_F(UpdaterClient, doesntWaitForADateThatAWrongClockHasSet) {
+    host::shiftClocks(24h, 0s);
+    m_updater.beginAttempt();
+    host::shiftClocks(-24h, 0s);
+    EXPECT_EQ(m_updater.autoUpdateDelayTimestamp(), 0);
 }
 
 TEST_F(UpdaterClient, makesNoAttemptThatItCannotCount) {

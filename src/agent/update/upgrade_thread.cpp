@@ -1,11 +1,24 @@
 #include "agent/update/upgrade_thread.h"
 
-#include "agent/update/exchange.h"
+#include "agent/update/upgrade_protocol.h"
 #include "log/log.h"
+#include "platform/environment.h"
 
 namespace harlen {
 
 using Status = HarlenClientUpgradeStatus;
+
+namespace {
+
+// An installation right after the start would come in the way of what else begins then.
+void letMachineStart() {
+    constexpr int64_t enough = 600;
+    const int64_t uptime = getUptimeSeconds();
+    if (isRunningAsService() && uptime > 0 && uptime < enough)
+        interruptibleSleep(std::chrono::seconds(enough - uptime));
+}
+
+}  // namespace
 
 HarlenClientUpgradeThread::HarlenClientUpgradeThread(HarlenClientLogicInterface& logic,
                                                      HarlenClientEvents& events,
@@ -18,27 +31,34 @@ HarlenClientUpgradeThread::HarlenClientUpgradeThread(HarlenClientLogicInterface&
     m_thread.start("upgrade", [this] { run(); });
 }
 
-bool HarlenClientUpgradeThread::isStale() const {
-    return clocks::monotonicSeconds() - m_start > 7200;
+bool HarlenClientUpgradeThread::isInstalling() const {
+    return m_isInstalling && clocks::monotonicSeconds() - m_start <= 7200;
 }
 
 void HarlenClientUpgradeThread::run() {
     m_events.eventUpgradeStatus.emit(Status::Running, "");
+    letMachineStart();
     const std::unique_ptr<CTCPSocket> socket = connect();
     if (!socket || AThread::current().isStopRequested()) {
         LOG(HARLEN_CLIENT, ERROR) << "Could not connect to appliance for upgrade";
-        m_events.eventUpgradeStatus.emit(Status::Failed, "failed to connect to appliance");
+        finish(Status::Failed, "failed to connect to appliance");
         return;
     }
     try {
-        performUpgradeProtocol(*socket, m_logic, m_reset);
+        performUpgradeProtocol(*socket, m_logic, m_reset, m_isInstalling);
         LOG(HARLEN_CLIENT, NOTICE) << "Upgrade protocol completed, upgrade thread ending.";
-        m_events.eventUpgradeStatus.emit(Status::Completed, "");
+        finish(Status::Completed, "");
     } catch (const std::exception& error) {
         LOG(HARLEN_CLIENT, ERROR) << "caught exception trying to upgrade [" << error.what() << "]";
-        m_events.eventUpgradeStatus.emit(Status::Failed,
-                                         std::string("exception during upgrade: ") + error.what());
+        finish(Status::Failed, std::string("exception during upgrade: ") + error.what());
     }
+}
+
+void HarlenClientUpgradeThread::finish(Status status, const std::string& reason) {
+    m_isInstalling = false;  // before the appliance hears of it and goes on
+    // One whose place another takes has nothing to tell.
+    if (!AThread::current().isStopRequested())
+        m_events.eventUpgradeStatus.emit(status, reason);
 }
 
 std::unique_ptr<CTCPSocket> HarlenClientUpgradeThread::connect() const {

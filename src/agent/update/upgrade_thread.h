@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <memory>
 #include <string>
 
@@ -14,7 +15,21 @@ namespace harlen {
 // begins at once and tells the hub how it goes: Running, then Completed or Failed, unless the new
 // build takes the process's place first.
 //
-// To destroy it ends it, within a quarter second or so.
+// How an upgrade comes about, by files:
+//
+//     agent/session/client_handler   hears the appliance's order, and tells it how far we are
+//     agent/session/protocol_thread  begins the upgrade, and refuses jobs while it installs
+//     upgrade_thread                 waits until the machine has started, and connects
+//     upgrade_protocol               asks which build is wanted, and for its installer
+//     upgrade_logic                  whether that is another build than ours
+//     updater_client                 which one is ours, and how soon we may try again
+//     download, run_copy             store the installer where nobody else can change it
+//     installation                   checks who has signed it, and runs it
+//     app/instance                   ends the agent, unless the installer does
+//     deploy/setup.sh                the installer: puts the new folder in the old one's place, and
+//                                    takes that back when the new build doesn't reach its appliance
+//
+// To destroy it ends it, within a quarter second or so. The hub hears no more then.
 class HarlenClientUpgradeThread {
 public:
     // The appliance names the protocol to connect with. With `reset` earlier attempts are forgotten
@@ -22,12 +37,13 @@ public:
     HarlenClientUpgradeThread(HarlenClientLogicInterface& logic, HarlenClientEvents& events,
                               const std::string& appChooserName, bool reset);
 
-    bool isRunning() const { return m_thread.isRunning(); }
-    // Whether it has had its time, so that another may take its place even while it runs.
-    bool isStale() const;
+    // From the request for an installer until it tells how that ended. At any other time, and when
+    // it takes hours, another may take its place.
+    bool isInstalling() const;
 
 private:
     void run();
+    void finish(HarlenClientUpgradeStatus status, const std::string& reason);
     std::unique_ptr<CTCPSocket> connect() const;  // null when it failed
 
     HarlenClientLogicInterface& m_logic;
@@ -35,6 +51,7 @@ private:
     const std::string m_appChooserName;
     const bool m_reset;
     const clocks::Seconds m_start;
+    std::atomic<bool> m_isInstalling = false;
     CThread m_thread;
 };
 

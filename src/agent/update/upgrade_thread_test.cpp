@@ -155,12 +155,18 @@ TEST_F(Upgrade, believesNothingAbsurd) {
     EXPECT_EQ(upgrade(), "status 4 failed to connect to appliance");
 }
 
-TEST_F(Upgrade, leavesAMachineAloneThatHasJustStarted) {
-    m_machine.set({{"uptime", 599}});
+TEST_F(Upgrade, waitsUntilTheMachineHasStarted) {
+    m_machine.set({{"uptime", 300}});
+    m_appliance.on("needsUpdate", {"close"});
     setRunningAsService(true);
-    EXPECT_THAT(upgrade(), EndsWith("upgrade attempted too soon after boot"));
+    const harlen::HarlenClientUpgradeThread thread(
+        m_agent, m_events, "tolvane support desk harlen client upgrade", false);
+    EXPECT_EQ(m_agent.next(), "status 2 ");
+    EXPECT_EQ(m_agent.next({1s}), "");
+    EXPECT_EQ(m_settings.getInt("autoupdate_attempt_count"), 0);
+    host::shiftClocks(300s, 300s);
+    EXPECT_THAT(m_agent.next(), EndsWith("gws)"));
     setRunningAsService(false);
-    EXPECT_EQ(m_settings.getInt("autoupdate_attempt_count"), 1);
 }
 
 TEST_F(Upgrade, endsAtOnceWhenAskedTo) {
@@ -168,12 +174,11 @@ TEST_F(Upgrade, endsAtOnceWhenAskedTo) {
     auto thread = std::make_unique<harlen::HarlenClientUpgradeThread>(
         m_agent, m_events, "tolvane support desk harlen client upgrade", false);
     m_appliance.wait("asksForBuild");
-    EXPECT_TRUE(thread->isRunning());
     const auto start = std::chrono::steady_clock::now();
     thread.reset();
     EXPECT_LT(std::chrono::steady_clock::now() - start, 2s);
     EXPECT_EQ(m_agent.next(), "status 2 ");
-    EXPECT_THAT(m_agent.next(), StartsWith("status 4 "));
+    EXPECT_EQ(m_agent.next({0ms}), "") << "another takes its place";
 }
 
 }  // namespace

@@ -1,4 +1,4 @@
-#include "agent/update/exchange.h"
+#include "agent/update/upgrade_protocol.h"
 
 #include <map>
 #include <stdexcept>
@@ -13,7 +13,6 @@
 #include "nls/text.h"
 #include "platform/environment.h"
 #include "runtime/clocks.h"
-#include "runtime/thread.h"
 #include "socket/socket_watch.h"
 #include "text/escaped_text.h"
 #include "text/json.h"
@@ -42,15 +41,15 @@ struct Offer {
     int64_t behavior = 0;  // an ExecuteBehavior, or 0 for the usual one
 };
 
-class Exchange {
+class UpgradeProtocol {
 public:
-    Exchange(CTCPSocket& socket, HarlenClientLogicInterface& logic)
+    UpgradeProtocol(CTCPSocket& socket, HarlenClientLogicInterface& logic)
         : m_socket(socket),
           m_logic(logic),
           m_settings(logic.settings().db()),
           m_updater(m_settings) {}
 
-    void run(bool reset);
+    void run(bool reset, std::atomic<bool>& isInstalling);
 
 private:
     Wanted readWanted();
@@ -99,16 +98,7 @@ ExecuteBehavior behaviorOf(const Offer& offer) {
     return isPackage ? ExecuteBehavior::Wait : ExecuteBehavior::EndAgent;
 }
 
-// An installation right after the start would come in the way of what else begins then.
-void letMachineStart() {
-    interruptibleSleep(2s);
-    if (const int64_t uptime = getUptimeSeconds(); uptime > 0 && uptime < 600) {
-        interruptibleSleep(std::chrono::seconds(600 - uptime));
-        throw std::runtime_error("upgrade attempted too soon after boot");
-    }
-}
-
-void Exchange::run(bool reset) {
+void UpgradeProtocol::run(bool reset, std::atomic<bool>& isInstalling) {
     TRACE(AUTO_UPDATER, DBG1, "CAutoUpdaterClient::performAutoUpdateProtocol");
     const Wanted wanted = readWanted();
     if (reset)
@@ -121,11 +111,10 @@ void Exchange::run(bool reset) {
         return;
     }
     checkLimits();
+    isInstalling = true;
     // Counted before anything can fail, or a build that breaks the agent would be fetched for ever.
     m_updater.beginAttempt();
     m_watch.restart({1800s});
-    if (isRunningAsService())
-        letMachineStart();
     if (wanted.version <= own && wanted.version.version < "22.3" && own.version >= "22.3" &&
         IsOSType(0x44FFFFFF, CEnvironment::GetOSType()))
         m_settings.deleteValue("saved_creds");  // older builds can't read them
@@ -146,7 +135,7 @@ void Exchange::run(bool reset) {
            "software by downloading it from the website.  (2gws)"));
 }
 
-Wanted Exchange::readWanted() {
+Wanted UpgradeProtocol::readWanted() {
     LOG(HARLEN_CLIENT, INFO) << "reading initial server response";
     const std::string line = readLine(4096);
     LOG(HARLEN_CLIENT, INFO) << "initial response read from server: " << line;
@@ -160,7 +149,7 @@ Wanted Exchange::readWanted() {
 }
 
 // Throws unless the agent may ask for an installer now.
-void Exchange::checkLimits() {
+void UpgradeProtocol::checkLimits() {
     if (m_settings.getInt("autoupdate", 1) != 1) {
         LOG(AUTO_UPDATER, NOTICE) << "Not requesting update and bailing";
         write("leaving\n");
@@ -177,7 +166,7 @@ void Exchange::checkLimits() {
     }
 }
 
-Offer Exchange::request() {
+Offer UpgradeProtocol::request() {
     json request = {{"update_token", m_updater.updateToken()},
                     {"platform", CEnvironment::GetPlatformName()}};
     if (const std::string path = m_settings.getValue(cachedInstaller); !path.empty()) {
@@ -208,7 +197,7 @@ Offer Exchange::request() {
 }
 
 // Appliances before 25.1.
-Offer Exchange::requestInOldForm() {
+Offer UpgradeProtocol::requestInOldForm() {
     write("need update\n" + m_updater.updateToken() + "\n" + CEnvironment::GetPlatformName() +
           "\n");
     Offer offer;
@@ -230,7 +219,7 @@ Offer Exchange::requestInOldForm() {
     return offer;
 }
 
-CPath Exchange::fetch(int64_t size) {
+CPath UpgradeProtocol::fetch(int64_t size) {
     const std::string status = readLine();
     if (status == "data follows") {
         const CPath installer = downloadInstaller(m_socket, size);
@@ -260,7 +249,7 @@ CPath Exchange::fetch(int64_t size) {
 }
 
 // Empty when the connection ends before the line does.
-std::string Exchange::readLine(int size) {
+std::string UpgradeProtocol::readLine(int size) {
     const SocketWatch watch({300s});
     std::string line(size_t(size), 0);
     int error = 0;
@@ -269,15 +258,16 @@ std::string Exchange::readLine(int size) {
     return line;
 }
 
-void Exchange::write(const std::string& text) {
+void UpgradeProtocol::write(const std::string& text) {
     int error = 0;
     m_socket.writeString(text, error);  // if it fails, so does the next read
 }
 
 }  // namespace
 
-void performUpgradeProtocol(CTCPSocket& socket, HarlenClientLogicInterface& logic, bool reset) {
-    Exchange(socket, logic).run(reset);
+void performUpgradeProtocol(CTCPSocket& socket, HarlenClientLogicInterface& logic, bool reset,
+                            std::atomic<bool>& isInstalling) {
+    UpgradeProtocol(socket, logic).run(reset, isInstalling);
 }
 
 }  // namespace harlen
