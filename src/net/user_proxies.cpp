@@ -19,14 +19,14 @@ namespace {
 using host::Hive;
 using host::RegistryKey;
 
-constexpr size_t mostProfiles = 1000, mostTexts = 10;
+constexpr size_t mostProfiles = 1000, mostTexts = 10, longestText = 2048;
 const char* const profileList = R"(SOFTWARE\Microsoft\Windows NT\CurrentVersion\ProfileList)";
 
 // By their lower case, as texts that differ only in that are one.
 using Texts = std::map<std::string, std::string>;
 
 void add(Texts& texts, const std::string& text) {
-    if (!text.empty())
+    if (!text.empty() && text.size() <= longestText)
         texts[toLower(text)] = text;
 }
 
