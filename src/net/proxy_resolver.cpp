@@ -188,7 +188,7 @@ host::Result<std::string> detectPacUrl() {
             if (!AddressList::lookup(host, AddressList::defaultFamily()).addresses.empty())
                 return candidate;
         } catch (const uri_syntax_error&) {
-            LOG(SOCK_PROXY, WARNING) << "No host can have that name: " << candidate;
+            LOG(SOCK_PROXY, WARNING) << "No host can have that name: " << withoutUser(candidate);
         }
     }
     return host::Failure{host::Error::ProxyScriptNotFound};

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "host/logon/test_ntlm.h"
+#include "log/config.h"
 #include "net/gss/sspi_manager.h"
 #include "peers/server.h"
 #include "platform/base64.h"
@@ -106,6 +107,30 @@ TEST_F(Resolver, tellsNobodyElseWhoWeAre) {
         logons = 0;
         EXPECT_EQ(resolve(urlOf(test.server), test.mayLogOn), "");
         EXPECT_EQ(logons > 0, test.isToldWho) << &test - cases;
+    }
+}
+
+TEST_F(Resolver, logsOnlyTheBeginningOfWhatItIsTold) {
+    const std::string endless(300'000, 'x');
+    const std::string answers[] = {
+        "HTTP/1.1 302 " + endless + "\r\nLocation: http://" + endless + "/\r\n" + endless +
+            ": 1\r\nServer: " + endless + "\r\nContent-Length: 0\r\n\r\n",
+        "HTTP/1.1 200 OK\r\n\r\nfunction FindProxyForURL() { return 'PROXY ' + "
+        "Array(4000).join('/'); }",
+    };
+    for (const std::string& answer : answers) {
+        peers::Server server([&](CTCPSocket& client) {
+            peers::readHead(client);
+            peers::send(client, answer);
+        });
+        const tavlo::Capture http(tavlo::Category::SOCK_HTTP), proxy(tavlo::Category::SOCK_PROXY),
+            socket(tavlo::Category::SOCK);
+        resolve(urlOf(server));
+        EXPECT_FALSE(proxy.texts().empty());
+        for (const tavlo::Capture* log : {&http, &proxy, &socket}) {
+            for (const std::string& line : log->texts())
+                EXPECT_LT(line.size(), 2500u) << line.substr(0, 100);
+        }
     }
 }
 
