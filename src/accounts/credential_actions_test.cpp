@@ -41,7 +41,7 @@ TEST_F(CredentialActionsTest, setsAPasswordAndEndsALockOut) {
     const CredentialActions actions("localhost", ADConnectionType::LocalMachine);
     actions.rotateCredentialPassword(Username::Unknown, "svc", password());
     EXPECT_TRUE(host::isPassword(u"new secret", hashOfService()));
-    EXPECT_FALSE(host::account(".", "svc")->flags & host::LockedOut);
+    EXPECT_FALSE(host::LocalAccounts(".").account("svc")->flags & host::LockedOut);
     EXPECT_TRUE(m_log.contains("Password Rotation svc AdsOpenObject WinNT://localhost/svc,user"));
     EXPECT_FALSE(m_log.contains("new secret"));
 }

@@ -4,7 +4,6 @@
 
 #include "accounts/call_duration.h"
 #include "accounts/netscan_error.h"
-#include "host/accounts/accounts.h"
 #include "platform/error_category.h"
 
 namespace netscan {
@@ -26,12 +25,13 @@ bool MachineLocalUser::forEach(const OnInfo& onInfo, const OnError& onError,
                                const std::function<bool()>& isCanceled) const {
     if (!onInfo)
         throw std::invalid_argument("A callback must be specified when enumerating information.");
+    host::LocalAccounts accounts(m_machine);
     uint32_t next = 0;
     while (true) {
-        const host::AccountPage page = valueOf(
-            util::tavloCallDuration(m_machine, "NetQueryDisplayInformation " + m_machine,
-                                    [&] { return host::accounts(m_machine, next, pageSize); }),
-            "enumerateUsers");
+        const host::AccountPage page =
+            valueOf(util::tavloCallDuration(m_machine, "NetQueryDisplayInformation " + m_machine,
+                                            [&] { return accounts.page(next, pageSize); }),
+                    "enumerateUsers");
         for (const host::AccountEntry& entry : page.entries) {
             next = entry.next;
             if (!(entry.flags & host::NormalAccount)) {
@@ -45,7 +45,7 @@ bool MachineLocalUser::forEach(const OnInfo& onInfo, const OnError& onError,
                 if (isCanceled && isCanceled())
                     throw std::system_error(makeNetscanErrorCode(OperationCanceled),
                                             "operation canceled");
-                user = describe(entry.name);
+                user = describe(accounts, entry.name);
             } catch (std::system_error& error) {
                 if (onError && !onError(std::move(error)))
                     return false;
@@ -62,12 +62,12 @@ bool MachineLocalUser::forEach(const OnInfo& onInfo, const OnError& onError,
     }
 }
 
-MachineLocalUserInfo MachineLocalUser::describe(const std::string& name) const {
+MachineLocalUserInfo MachineLocalUser::describe(host::LocalAccounts& accounts,
+                                                const std::string& name) const {
     const std::string who = m_machine + " " + name;
-    host::Account account =
-        valueOf(util::tavloCallDuration(m_machine, "NetUserGetInfo " + who,
-                                        [&] { return host::account(m_machine, name); }),
-                "getUserInfo");
+    host::Account account = valueOf(util::tavloCallDuration(m_machine, "NetUserGetInfo " + who,
+                                                            [&] { return accounts.account(name); }),
+                                    "getUserInfo");
     MachineLocalUserInfo user{name,
                               std::move(account.comment),
                               std::move(account.fullName),
@@ -79,7 +79,7 @@ MachineLocalUserInfo MachineLocalUser::describe(const std::string& name) const {
     if (m_includeLocalGroups)
         user.localGroups =
             valueOf(util::tavloCallDuration(m_machine, "NetUserGetLocalGroups " + who,
-                                            [&] { return host::groupsOf(m_machine, name); }),
+                                            [&] { return accounts.groupsOf(name); }),
                     "getUserLocalGroups");
     return user;
 }

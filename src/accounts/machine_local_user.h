@@ -8,6 +8,8 @@
 #include <utility>
 #include <vector>
 
+#include "host/accounts/accounts.h"
+
 namespace netscan {
 
 struct MachineLocalUserInfo {
@@ -40,7 +42,7 @@ public:
                  const std::function<bool()>& isCanceled = {}) const;
 
 private:
-    MachineLocalUserInfo describe(const std::string& name) const;
+    MachineLocalUserInfo describe(host::LocalAccounts& accounts, const std::string& name) const;
 
     const std::string m_machine;
     const bool m_includeLocalGroups;

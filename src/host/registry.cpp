@@ -1,7 +1,5 @@
 #include "host/registry.h"
 
-#include <pwd.h>
-
 #include <algorithm>
 #include <cstdio>
 #include <filesystem>
@@ -49,8 +47,9 @@ const KeyPath& profileList() {
     return path;
 }
 
-// What the path leads to in the list of profiles: the ids of all accounts, or the profile of one.
-// Whether there is anything in a profile isn't looked up, as a home may lie on a server that hangs.
+// What the path leads to in the list of profiles: the ids of all who use this machine, or the
+// profile of one. Whether there is anything in a profile isn't looked up, as a home may lie on a
+// server that hangs.
 HiveKey profiles(HiveKey::Path path) {
     HiveKey list;
     if (path.size() > profileList().size()) {
@@ -62,12 +61,8 @@ HiveKey profiles(HiveKey::Path path) {
         }
         return list;
     }
-    static std::mutex accountsMutex;  // the list of accounts has one position for all
-    std::lock_guard lock(accountsMutex);
-    setpwent();
-    while (const passwd* account = getpwent())
-        list.keys[userId(account->pw_uid)];
-    endpwent();
+    for (const User& user : recentUsers())
+        list.keys[userId(user.uid)];
     return list;
 }
 

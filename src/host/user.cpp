@@ -1,18 +1,23 @@
 #include "host/user.h"
 
+#include <fcntl.h>
 #include <grp.h>
 #include <pwd.h>
 #include <sys/fsuid.h>
 #include <sys/syscall.h>
 #include <unistd.h>
+#include <utmp.h>
 
 #include <algorithm>
 #include <boost/endian/conversion.hpp>
 #include <cerrno>
+#include <cstring>
 #include <map>
 #include <optional>
+#include <set>
 #include <stdexcept>
 
+#include "host/descriptor.h"
 #include "host/root.h"
 #include "text/strings.h"
 
@@ -25,15 +30,17 @@ constexpr std::string_view userIdPrefix = "S-1-22-1-";
 
 thread_local const User* actedFor = nullptr;
 
-std::optional<User> findAccount(uid_t uid) {
+// With getpwuid_r() or getpwnam_r().
+template <class Key>
+std::optional<User> findAccount(int (*find)(Key, passwd*, char*, size_t, passwd**), Key key) {
     std::vector<char> buffer(1024);
     passwd entry;
     passwd* found = nullptr;
-    while (getpwuid_r(uid, &entry, buffer.data(), buffer.size(), &found) == ERANGE)
+    while (find(key, &entry, buffer.data(), buffer.size(), &found) == ERANGE)
         buffer.resize(buffer.size() * 2);
     if (!found)
         return std::nullopt;
-    return User{uid, entry.pw_gid, entry.pw_name, entry.pw_dir, entry.pw_shell};
+    return User{entry.pw_uid, entry.pw_gid, entry.pw_name, entry.pw_dir, entry.pw_shell};
 }
 
 // glibc's setgroups() would change all threads.
@@ -59,6 +66,31 @@ std::vector<gid_t> groupsOf(const User& user) {
         groups.resize(count);
     groups.resize(count);
     return groups;
+}
+
+std::vector<User> recentUsers() {
+    constexpr size_t mostUsers = 100;
+    constexpr off_t mostLogons = 10000;  // of each file, which the system begins anew each month
+    std::set<std::string> names;
+    std::vector<User> users;
+    for (const char* const path : {"/run/utmp", "/var/log/wtmp", "/var/log/wtmp.1"}) {
+        const Descriptor file(open(systemPath(path).c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
+        const off_t count = file ? lseek(file.get(), 0, SEEK_END) / off_t(sizeof(utmp)) : 0;
+        for (off_t i = count; i-- > std::max<off_t>(count - mostLogons, 0);) {
+            utmp logon;
+            if (pread(file.get(), &logon, sizeof logon, i * off_t(sizeof logon)) != sizeof logon ||
+                logon.ut_type != USER_PROCESS)
+                continue;
+            const std::string name(logon.ut_user, strnlen(logon.ut_user, sizeof logon.ut_user));
+            if (!names.insert(name).second)
+                continue;
+            if (names.size() > mostUsers)
+                return users;
+            if (auto user = findAccount(getpwnam_r, name.c_str()))
+                users.push_back(*std::move(user));
+        }
+    }
+    return users;
 }
 
 std::string userId(uid_t uid) {
@@ -106,12 +138,13 @@ Result<User> userFromId(std::string_view id) {
             uid = wholeNumber<uid_t>(number);
     }
 
-    const auto user = uid ? findAccount(*uid) : std::nullopt;
+    const auto user = uid ? findAccount(getpwuid_r, *uid) : std::nullopt;
     return user ? Result<User>(*user) : Failure{Error::AccountUnknown};
 }
 
 User userOf(uid_t uid) {
-    return findAccount(uid).value_or(User{uid, uid, std::to_string(uid), "/", "/bin/sh"});
+    return findAccount(getpwuid_r, uid)
+        .value_or(User{uid, uid, std::to_string(uid), "/", "/bin/sh"});
 }
 
 User currentUser() {

@@ -27,6 +27,9 @@ Result<User> userFromId(std::string_view id);  // AccountUnknown: no such user
 // Also for a uid without an account, which then has the home "/" and its number as name.
 User userOf(uid_t uid);
 std::vector<gid_t> groupsOf(const User& user);
+// Those who are logged on or were lately, the last one first. A directory may have fifty thousand
+// users; these are few enough to look into the home of each, though it has to be mounted for that.
+std::vector<User> recentUsers();
 
 User currentUser();  // whom this thread acts for, else the process's user
 uid_t currentUid();  // his number, without a look at the list of users

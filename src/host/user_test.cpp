@@ -11,7 +11,7 @@
 #include "host/descriptor.h"
 #include "host/files.h"
 #include "host/root.h"
-#include "host/testing.h"
+#include "host/test_logons.h"
 
 using namespace host;
 using testing::ElementsAre;
@@ -44,6 +44,26 @@ TEST(User, IdsHaveATextAndABinaryForm) {
                 ElementsAre(1, 2, 0, 0, 0, 0, 0, 22, 1, 0, 0, 0, 0xE8, 3, 0, 0));
     for (const char* malformed : {"", "S-1-", "S-1-5-", "S-2-5-18", "S-1-5-4294967296", "S-1-5-x"})
         EXPECT_THAT(userIdBytes(malformed), IsEmpty()) << malformed;
+}
+
+TEST(User, IsRecentWhenHeHasLoggedOn) {
+    TestHost machine;
+    EXPECT_TRUE(recentUsers().empty());
+    const auto names = [] {
+        std::vector<std::string> found;
+        for (const User& user : recentUsers())
+            found.push_back(user.name);
+        return found;
+    };
+    useLogons(machine, {"daemon", "root", "bin", "nobody-any-more", "root"});
+    EXPECT_THAT(names(), ElementsAre("root", "bin", "daemon"));
+
+    std::vector<std::string> crowd = {"daemon"};
+    for (int i = 0; i < 1000; ++i)
+        crowd.push_back("gone" + std::to_string(i));
+    crowd.push_back("bin");
+    useLogons(machine, crowd);
+    EXPECT_THAT(names(), ElementsAre("bin"));
 }
 
 TEST(User, ActsForAnotherOnOneThreadOnly) {

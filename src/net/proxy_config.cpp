@@ -1,6 +1,7 @@
 #include "net/proxy_config.h"
 
 #include "host/proxy/proxy_settings.h"
+#include "host/user.h"
 #include "log/log.h"
 #include "net/proxy_resolver.h"
 #include "text/strings.h"
@@ -87,7 +88,8 @@ ProxyConfig machineProxies() {
         LOGF(SOCK, ERROR, "WinHttpGetDefaultProxyConfiguration failed: %08X", settings.code());
         return config;
     }
-    config.autoDetect = true;
+    config.autoDetect = config.isAdministrators = true;
+    config.pacUrl = settings->pacUrl;
     if (settings->proxy.empty()) {
         LOG(SOCK_PROXY, DBG1) << "WinHTTP Service configured not to use a proxy";
         return config;
@@ -109,6 +111,7 @@ ProxyConfig defaultConnectionProxies() {
         LOGF(SOCK_PROXY, ERROR, "InternetQueryOption failed: %08X", settings.code());
         return config;
     }
+    config.isAdministrators = host::currentUid() == 0;
     if (settings->autoDetect) {
         LOG(SOCK_PROXY, DBG1) << "WinINET configured to autodetect";
         config.autoDetect = true;

@@ -28,6 +28,7 @@ struct ProxyConfig {
     bool autoDetect = false;      // the network is to be asked for a script
     std::string bypassList = {};  // hosts to reach without these proxies, separated by ";"
     std::string pacUrl = {};
+    bool isAdministrators = false;  // of this machine, so that the script may ask who we are
     SchemeProxies proxies = {};
 };
 

@@ -108,19 +108,37 @@ bool CConnectionFactory::proxyDetectAsConsoleUser(const Hosts& hosts, int timeou
         return false;
     }
 
+    // The company's proxies. Their passwords aren't for the user, so where there is one we try it.
+    const host::Waiting time({std::chrono::seconds(timeoutSeconds)});
+    const std::vector<HostPortPair> destinations = destinationsOf(hosts);
+    ProxyConfigDB store = proxies();
+    HandedSettings order;
+    const auto known = order.openSection(m_name);
+    GatheredRoutes own;
+    LOG(NONE, DBG3) << "Copying any global manual sections to temp file";
+    for (const ProxyConfigEntry& entry : store.Get({}, ProxyConfigDB::GlobalManual)) {
+        LOG(NONE, DBG3) << "Copying global manual for [" << entry.proxy.ToURI() << "]";
+        ProxyConfigDB(*known, m_protectionLevel)
+            .Add({}, ProxyConfigDB::GlobalManual, {entry.proxy, nullptr});
+        for (const HostPortPair& destination : destinations) {
+            if (entry.credential)
+                own.routes.push_back({entry.proxy, destination, entry.credential});
+        }
+    }
+    const host::Wait half{std::chrono::seconds(timeoutSeconds) / 2};
+    if (tryRoutes(own, destinations, {ApplianceConnectJob::Ping}, store, half).worked > 0) {
+        recordConnectionEvent(hosts, ConnectSuccess);
+        recordDetection(hosts);
+        return true;
+    }
+
     // The user's process may have a password to encrypt, but only we can make the machine's key.
     if (const auto made = host::protectData({}, host::KeyOf::Machine); !made)
         LOG(SOCK_PROXY, ERROR) << "no key for passwords -- " << host::errorText(made.code());
 
-    LOG(NONE, DBG3) << "Copying any global manual sections to temp file";
-    HandedSettings order;
-    const auto known = order.openSection(m_name);
-    for (const ProxyConfigEntry& entry : proxies().Get({}, ProxyConfigDB::GlobalManual)) {
-        LOG(NONE, DBG3) << "Copying global manual for [" << entry.proxy.ToURI() << "]";
-        ProxyConfigDB(*known, m_protectionLevel).Add({}, ProxyConfigDB::GlobalManual, entry);
-    }
+    const auto left = std::chrono::ceil<std::chrono::seconds>(time.rest().limit);
     auto text = detectInNewProcessOfAnyone(
-        {hosts, timeoutSeconds, m_name, m_protectionLevel, order.text()});
+        {hosts, int(left.count()), m_name, m_protectionLevel, order.text()});
     if (!text)
         return true;
 
@@ -138,7 +156,7 @@ bool CConnectionFactory::proxyDetectAsConsoleUser(const Hosts& hosts, int timeou
         recordDetection(hosts);
     }
     LOG(NONE, DBG3) << "Merging proxy detect results from temp file";
-    proxies().copyEntriesFrom(*found, destinationsOf(hosts), mostPings);
+    store.copyEntriesFrom(*found, destinations, mostPings);
     return true;
 }
 

@@ -94,6 +94,39 @@ TEST_F(Detection, findsInAnotherProcessWhatAUsersScriptNames) {
     EXPECT_TRUE(fs::is_empty(m_dataFolder + "../run"));
 }
 
+// He sees the proxy in his file, and the service logs on there.
+TEST_F(Detection, givesTheUserNoPasswordOfTheCompany) {
+    std::string password = "x";
+    const auto ada = std::make_shared<UsernamePasswordCredential>(
+        u"ada", secureUtf8ToWide(password.data(), password.size()));
+    const auto store = m_store.openSection("Proxy");
+    const auto enter = [&](const std::string& server) {
+        ProxyConfigDB(*store, 's')
+            .Add({}, ProxyConfigDB::GlobalManual, {ProxyServer::FromString(server), ada});
+    };
+    enter(proxy());
+    m_machine.set({{"fail", {{"process.start", 1260}}}});
+    ASSERT_TRUE(m_factory.proxyDetect({host}, 60, true));
+    EXPECT_EQ(m_factory.getLastGoodProxy({"appliance.invalid", 443})->proxy.ToURI(), proxy());
+
+    // What he gets when that one is dead.
+    enter("127.0.0.1:1");
+    m_machine.set({{"fail", nullptr}});
+    std::string handed;
+    std::jthread user([&](const std::stop_token& stop) {
+        while (handed.empty() && !stop.stop_requested()) {
+            for (const auto& file : fs::directory_iterator(m_dataFolder)) {
+                if (file.path().filename().string().starts_with("pd-"))
+                    handed = ::host::contentOf(file.path());
+            }
+        }
+    });
+    EXPECT_TRUE(m_factory.proxyDetect({host}, 60, true));
+    user = {};
+    EXPECT_NE(handed.find("127.0.0.1:1"), handed.npos);
+    EXPECT_EQ(handed.find("ProxyPass"), handed.npos);
+}
+
 TEST_F(Detection, failsWhereThereIsNoWay) {
     EXPECT_FALSE(m_factory.proxyDetect({"other.invalid:1"}, 60, true));
     EXPECT_FALSE(m_factory.getLastGoodProxy({"other.invalid", 1}));

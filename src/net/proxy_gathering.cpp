@@ -21,6 +21,10 @@ namespace {
 
 using KnownRoutes = std::set<ProxyCandidate>;
 
+// That scripts name in one search. Each dead one takes time from the direct way, and a script may
+// be anybody's, so it has to leave the others their share.
+constexpr size_t mostScriptRoutes = 10, leastShare = 3;
+
 // Asks all who may know.
 std::vector<net::ProxyConfig> readConfigs() {
     std::vector<net::ProxyConfig> configs;
@@ -63,8 +67,9 @@ bool isBypassed(const std::string& bypassList, const HostPortPair& destination) 
 // What the scripts' thread works on. It keeps that alive when nobody waits for it any more.
 struct ScriptRun {
     std::vector<HostPortPair> destinations;
-    std::vector<std::string> pacUrls;
+    std::vector<ProxyScript> scripts;
     KnownRoutes known;
+    size_t share = 0;  // of the present script: routes that it may still name
     host::AbortFlag abort = false;
     std::mutex mutex;
     std::vector<ProxyCandidate> found;  // and not yet taken
@@ -72,16 +77,20 @@ struct ScriptRun {
     void run() {
         constexpr std::chrono::seconds patience(20);  // to fetch one, with all redirections
         net::ProxyResolver resolver(abort);
-        for (const std::string& url : pacUrls) {
+        size_t left = mostScriptRoutes, waiting = scripts.size();
+        for (const auto& [url, mayLogOn] : scripts) {
             const SocketWatch watch({patience, &abort});
+            const size_t own = std::max(left / waiting--, leastShare);
+            share = own;
             LOG(SOCK_PROXY, DBG1) << "Attempting proxy url: " << net::withoutUser(url);
-            resolver.SetPacURL(url);
+            resolver.SetPacURL(url, mayLogOn);
             // One that can't tell a destination's proxies isn't asked for the others.
             std::ranges::all_of(destinations, [&](const HostPortPair& destination) {
                 LOG(SOCK_PROXY, DBG1) << "Looking up proxies for " << destination.ToString();
                 return ask(resolver, url, destination, "https") &&
                        ask(resolver, url, destination, "http");
             });
+            left -= std::min(left, own - share);
         }
     }
 
@@ -97,6 +106,11 @@ struct ScriptRun {
             ProxyCandidate route{proxy, destination, {}};
             if (!known.insert(route).second)
                 continue;
+            if (share == 0) {
+                LOG(SOCK_PROXY, WARNING) << "Ignoring further proxies of that script";
+                return false;
+            }
+            --share;
             const std::lock_guard lock(mutex);
             found.push_back(std::move(route));
         }
@@ -122,8 +136,12 @@ void GetProxyConfig(const std::vector<HostPortPair>& destinations, GatheredRoute
         }
         if (!config.pacUrl.empty()) {
             LOG(SOCK_PROXY, DBG3) << "Found PAC URL " << net::withoutUser(config.pacUrl);
-            if (std::ranges::count(gathered.pacUrls, config.pacUrl) == 0)
-                gathered.pacUrls.push_back(config.pacUrl);
+            const auto known =
+                std::ranges::find(gathered.pacUrls, config.pacUrl, &ProxyScript::url);
+            if (known == gathered.pacUrls.end())
+                gathered.pacUrls.push_back({config.pacUrl, config.isAdministrators});
+            else
+                known->mayLogOn |= config.isAdministrators;
         }
         const net::SchemeProxies& own = config.proxies;
         for (const ProxyServer& proxy : {own.single, own.http, own.https, own.ftp, own.socks}) {
@@ -157,11 +175,11 @@ void resolveProxyScripts(const std::vector<HostPortPair>& destinations,
                          const std::function<void(const ProxyCandidate&)>& onFound) {
     const auto run = std::make_shared<ScriptRun>();
     run->destinations = destinations;
-    run->pacUrls = gathered.pacUrls;
+    run->scripts = gathered.pacUrls;
     run->known = {gathered.routes.begin(), gathered.routes.end()};
-    if (run->pacUrls.empty() && gathered.autoDetect)
-        run->pacUrls = {""};  // that of the network
-    if (run->pacUrls.empty())
+    if (run->scripts.empty() && gathered.autoDetect)
+        run->scripts.emplace_back();  // that of the network
+    if (run->scripts.empty())
         return;
 
     CThread thread;

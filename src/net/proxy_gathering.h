@@ -7,10 +7,18 @@
 #include "host/wait.h"
 #include "net/proxy_candidate.h"
 
+// Where a script is that tells the proxies of an URL.
+struct ProxyScript {
+    std::string url;
+    bool mayLogOn = false;  // see net::ProxyResolver
+
+    bool operator==(const ProxyScript&) const = default;
+};
+
 // Routes to some destinations, as the proxy settings of this machine and its users have them.
 struct GatheredRoutes {
     std::vector<ProxyCandidate> routes = {};  // none twice
-    std::vector<std::string> pacUrls = {};    // scripts that know more
+    std::vector<ProxyScript> pacUrls = {};    // scripts that know more
     bool autoDetect = false;                  // the network is to be asked for a script
 };
 

@@ -1,6 +1,7 @@
 #include "net/proxy_gathering.h"
 
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include "config/site_settings.h"
 #include "host/registry.h"
@@ -36,8 +37,8 @@ protected:
         GatheredRoutes gathered;
         gathered.routes = {{ProxyServer::FromString("known:1"), {"a.example", 443}, nullptr}};
         for (const std::string& path : paths)
-            gathered.pacUrls.push_back("http://127.0.0.1:" + std::to_string(m_server.port()) + "/" +
-                                       path);
+            gathered.pacUrls.push_back(
+                {"http://127.0.0.1:" + std::to_string(m_server.port()) + "/" + path});
         std::vector<ProxyCandidate> found;
         host::AbortFlag abort = enough == 0;
         resolveProxyScripts({{"a.example", 443}, {"b.example", 443}}, gathered, {-1ms, &abort},
@@ -58,6 +59,10 @@ protected:
             peers::send(client, ok + "// f\xfcr alle\n"  // not UTF-8
                                      "function FindProxyForURL(url, host) { return 'PROXY known:1; "
                                      "PROXY ' + host[0] + '; SOCKS ' + url.split(':')[0]; }");
+        else if (path == "many")
+            peers::send(client,
+                        ok + "function FindProxyForURL(url, host) { var all = ''; for (var i = 1; "
+                             "i < 500; ++i) all += 'PROXY x:' + i + ';'; return all; }");
         else if (path == "direct")
             peers::send(client, ok + "function FindProxyForURL() {}");
         else if (path == "half")
@@ -97,18 +102,24 @@ TEST_F(Gathering, asksThoseWhoMayKnow) {
     const Texts routes = {"direct:// > WWW.example.com:443", "p:1 > other:443", "q:2 > other:443",
                           "direct:// > other:443"};
 
+    const bool isAdministrator = geteuid() == 0;
     GatheredRoutes asUser;
     GetProxyConfig(destinations, asUser);
     EXPECT_EQ(describe(asUser.routes), routes);
-    EXPECT_EQ(asUser.pacUrls, Texts{"http://pac/"});
+    EXPECT_EQ(asUser.pacUrls, (std::vector<ProxyScript>{{"http://pac/", isAdministrator}}));
     EXPECT_FALSE(asUser.autoDetect);
 
     m_machine.set({{"elevated", true}});
+    host::RegistryKey::open(host::Hive::LocalMachine,
+                            R"(Software\Microsoft\Windows\CurrentVersion\Internet Settings)",
+                            host::Open::Create)
+        ->setValue("AutoConfigURL", {1, "http://members/"});
     GatheredRoutes asService;
     asService.routes = {{{ProxyServer::Direct, {}}, destinations[0], nullptr}};
     GetProxyConfig(destinations, asService);
     EXPECT_EQ(describe(asService.routes), routes);
-    EXPECT_EQ(asService.pacUrls, Texts{"http://pac/"});
+    EXPECT_EQ(asService.pacUrls, (std::vector<ProxyScript>{{"http://members/", true},
+                                                           {"http://pac/", isAdministrator}}));
     EXPECT_TRUE(asService.autoDetect);
 }
 
@@ -125,6 +136,9 @@ TEST_F(Gathering, runsScripts) {
               (Texts{"a:80 > a.example:443", m_direct[0], m_direct[1]}));
     EXPECT_EQ(resolve({"moved"}), m_direct);
     // Bad ones don't harm the others.
+    EXPECT_EQ(resolve({"many", "direct"}),
+              (Texts{"x:1 > a.example:443", "x:2 > a.example:443", "x:3 > a.example:443",
+                     "x:4 > a.example:443", "x:5 > a.example:443", m_direct[0], m_direct[1]}));
     EXPECT_EQ(resolve({"nonsense", "logon", "endless", "loop", "good"}), good);
     EXPECT_EQ(resolve({}), Texts());
 }

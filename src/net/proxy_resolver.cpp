@@ -1,5 +1,7 @@
 #include "net/proxy_resolver.h"
 
+#include <algorithm>
+
 #include "config/settings_file.h"
 #include "host/proxy/pac.h"
 #include "host/proxy/proxy_settings.h"
@@ -7,6 +9,7 @@
 #include "net/proxy_logon.h"
 #include "security/winnt_credential.h"
 #include "socket/http_request.h"
+#include "socket/http_text.h"
 #include "socket/socket_watch.h"
 #include "socket/tls_socket.h"
 #include "text/strings.h"
@@ -24,6 +27,7 @@ enum : host::ErrorCode {
 constexpr std::chrono::seconds connectTimeout(10), exchangeTimeout(10);
 constexpr size_t largestScript = 1 << 20;
 constexpr int mostRedirections = 5;
+constexpr size_t longestUrl = 2048, mostProxies = 20;  // a script may be anybody's
 
 std::string authorityOf(const uri& address) {
     const std::string port = address.port.value_or("");
@@ -45,9 +49,9 @@ std::unique_ptr<CTCPSocket> connect(const HostPortPair& server, bool useTLS,
     return socket;
 }
 
-// Logs on as this process where the server wants that. Throws std::exception when there is no
-// complete answer.
-CHTTPResponse get(const uri& address, const host::AbortFlag& abort) {
+// Logs on as this process where the server wants that, if it may. Throws std::exception when there
+// is no complete answer.
+CHTTPResponse get(const uri& address, bool mayLogOn, const host::AbortFlag& abort) {
     const bool useTLS = equalsIgnoreCase(address.scheme, "https");
     if (!useTLS && !equalsIgnoreCase(address.scheme, "http"))
         throw std::runtime_error("unsupported scheme " + address.scheme);
@@ -68,8 +72,8 @@ CHTTPResponse get(const uri& address, const host::AbortFlag& abort) {
             socket = connect(*server, useTLS, abort);
         CHTTPResponse page = request.exchange(*socket, {exchangeTimeout, &abort}, largestScript);
         security::WipedVector<char> words;
-        if (page.getStatusCode() != 401 || !logon.choose(page.getHeaders("WWW-Authenticate")) ||
-            !logon.answer(words))
+        if (page.getStatusCode() != 401 || !mayLogOn ||
+            !logon.choose(page.getHeaders("WWW-Authenticate")) || !logon.answer(words))
             return page;
         LOG(SOCK_PROXY, DBG1) << "PAC URL requires authentication";
         request.setHeader("Authorization", {words.data(), words.size()});
@@ -78,24 +82,32 @@ CHTTPResponse get(const uri& address, const host::AbortFlag& abort) {
     }
 }
 
-host::Result<std::string> fetch(std::string url, const host::AbortFlag& abort) {
+host::Result<std::string> fetch(std::string url, bool mayLogOn, const host::AbortFlag& abort) {
     const host::Waiting waiting({connectTimeout});
     try {
+        const std::string host = uri(url).host.value_or("");
         for (int i = 0; i <= mostRedirections; ++i) {
+            if (url.size() > longestUrl)
+                throw std::runtime_error("its URL is too long");
             const uri address(url);
-            const CHTTPResponse page = get(address, abort);
+            mayLogOn = mayLogOn && equalsIgnoreCase(address.host.value_or(""), host);
+            const CHTTPResponse page = get(address, mayLogOn, abort);
             const unsigned status = page.getStatusCode();
             if (status == 200)
                 return page.getBody();
-            if (status == 401)
+            if (status == 401) {
+                LOG(SOCK_PROXY, WARNING)
+                    << "No logon for the proxy script at " << authorityOf(address)
+                    << (mayLogOn ? "" : ", as no administrator of this machine has set that host");
                 return host::Failure{LogonWanted};
+            }
             if (status / 100 != 3)
                 break;
             const std::string location = page.getHeader("Location");
             const bool isHere = location.starts_with('/');
             url = (isHere ? address.scheme + "://" + authorityOf(address) : "") + location;
         }
-        LOG(SOCK_PROXY, ERROR) << "No proxy script at " << authorityOf(uri(url));
+        LOG(SOCK_PROXY, ERROR) << "No proxy script at " << loggableText(authorityOf(uri(url)));
     } catch (const std::exception& error) {
         LOG(SOCK_PROXY, ERROR) << "Unable to fetch the proxy script: " << error.what();
     }
@@ -112,7 +124,7 @@ host::Result<std::string> discover(const host::AbortFlag& abort) {
         if (abort)
             break;
         const SocketWatch attempt(watch.share(left--));
-        if (auto script = fetch(url, abort))
+        if (auto script = fetch(url, false, abort))
             return script;
     }
     return host::Failure{host::Error::ProxyScriptNotFound};
@@ -120,14 +132,15 @@ host::Result<std::string> discover(const host::AbortFlag& abort) {
 
 }  // namespace
 
-void ProxyResolver::SetPacURL(const std::string& url) {
+void ProxyResolver::SetPacURL(const std::string& url, bool mayLogOn) {
     m_pacUrl = url;
+    m_mayLogOn = mayLogOn;
     m_script.reset();
 }
 
 host::Result<std::string> ProxyResolver::evaluate(const std::string& url, const std::string& host) {
     if (!m_script) {
-        auto script = m_pacUrl.empty() ? discover(m_abort) : fetch(m_pacUrl, m_abort);
+        auto script = m_pacUrl.empty() ? discover(m_abort) : fetch(m_pacUrl, m_mayLogOn, m_abort);
         if (!script)
             return script;
         m_script = textOfAnyEncoding(*script).value_or("");
@@ -159,8 +172,10 @@ std::optional<ProxyServerList> ProxyResolver::GetProxyForURL(const std::string& 
         return ProxyServerList{{ProxyServer::Direct, {}}};
     }
     LOG(SOCK_PROXY, DBG1) << "Named proxy declared: " << withoutUser(*answer);
+    std::vector<std::string> entries = splitAny(*answer, ";");
+    entries.resize(std::min(entries.size(), mostProxies));
     ProxyServerList proxies;
-    for (const std::string& entry : splitAny(*answer, ";"))
+    for (const std::string& entry : entries)
         proxies.push_back(ProxyServer::FromString(entry));
     std::erase(proxies, ProxyServer());
     return proxies;
@@ -173,7 +188,7 @@ host::Result<std::string> detectPacUrl() {
             if (!AddressList::lookup(host, AddressList::defaultFamily()).addresses.empty())
                 return candidate;
         } catch (const uri_syntax_error&) {
-            LOG(SOCK_PROXY, WARNING) << "No host can have that name: " << candidate;
+            LOG(SOCK_PROXY, WARNING) << "No host can have that name: " << withoutUser(candidate);
         }
     }
     return host::Failure{host::Error::ProxyScriptNotFound};

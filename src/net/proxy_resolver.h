@@ -22,7 +22,10 @@ class ProxyResolver {
 public:
     explicit ProxyResolver(const host::AbortFlag& abort) : m_abort(abort) {}
 
-    void SetPacURL(const std::string& url);  // empty: the network tells where its script is
+    // Empty: the network tells where its script is. Logging on there hands out a proof of who this
+    // machine is, which a server can use elsewhere. So only an URL that the machine's administrator
+    // has set may ask for it, and none to which that one's host leads.
+    void SetPacURL(const std::string& url, bool mayLogOn = false);
 
     // The proxies to try, in their order. Nothing when the script can't tell, which is logged.
     std::optional<ProxyServerList> GetProxyForURL(const std::string& scheme,
@@ -33,6 +36,7 @@ private:
 
     const host::AbortFlag& m_abort;
     std::string m_pacUrl;
+    bool m_mayLogOn = false;
     std::optional<std::string> m_script;
 };
 

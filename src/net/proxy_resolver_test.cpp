@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "host/logon/test_ntlm.h"
+#include "log/config.h"
 #include "net/gss/sspi_manager.h"
 #include "peers/server.h"
 #include "platform/base64.h"
@@ -15,9 +16,9 @@ const std::string script = "function FindProxyForURL() { return 'PROXY found:1';
 class Resolver : public testing::Test {
 protected:
     // The first proxy that the script names.
-    std::string resolve(const std::string& url) {
+    std::string resolve(const std::string& url, bool mayLogOn = false) {
         ProxyResolver resolver(m_abort);
-        resolver.SetPacURL(url);
+        resolver.SetPacURL(url, mayLogOn);
         const auto proxies = resolver.GetProxyForURL("https", {"appliance.example", 443});
         return proxies && !proxies->empty() ? proxies->front().ToURI() : "";
     }
@@ -73,8 +74,63 @@ TEST_F(Resolver, logsOnWhereTheScriptIsForMembers) {
             ++connections;
             serveMembers(client, test.scheme, test.offers);
         });
-        EXPECT_EQ(resolve(urlOf(server)), test.found) << test.offers;
+        EXPECT_EQ(resolve(urlOf(server), true), test.found) << test.offers;
         EXPECT_EQ(connections, test.connections) << test.offers;
+    }
+}
+
+TEST_F(Resolver, tellsNobodyElseWhoWeAre) {
+    std::atomic<int> logons = 0;
+    peers::Server members([&](CTCPSocket& client) {
+        for (std::string head; !(head = peers::readHead(client)).empty();) {
+            logons += head.find("Authorization") != head.npos;
+            peers::send(client, wantsLogon + "WWW-Authenticate: NTLM\r\n\r\nWho?");
+        }
+    });
+    const std::string port = std::to_string(members.port());
+    const auto redirectTo = [&](const std::string& host) {
+        return [url = "http://" + host + ":" + port + "/"](CTCPSocket& client) {
+            peers::readHead(client);
+            peers::send(client,
+                        "HTTP/1.1 302 Found\r\nLocation: " + url + "\r\nContent-Length: 0\r\n\r\n");
+        };
+    };
+    peers::Server here(redirectTo("127.0.0.1")), elsewhere(redirectTo("localhost"));
+    const struct {
+        const peers::Server& server;
+        bool mayLogOn, isToldWho;
+    } cases[] = {
+        {members, true, true}, {members, false, false},  {here, true, true},
+        {here, false, false},  {elsewhere, true, false},
+    };
+    for (const auto& test : cases) {
+        logons = 0;
+        EXPECT_EQ(resolve(urlOf(test.server), test.mayLogOn), "");
+        EXPECT_EQ(logons > 0, test.isToldWho) << &test - cases;
+    }
+}
+
+TEST_F(Resolver, logsOnlyTheBeginningOfWhatItIsTold) {
+    const std::string endless(300'000, 'x');
+    const std::string answers[] = {
+        "HTTP/1.1 302 " + endless + "\r\nLocation: http://" + endless + "/\r\n" + endless +
+            ": 1\r\nServer: " + endless + "\r\nContent-Length: 0\r\n\r\n",
+        "HTTP/1.1 200 OK\r\n\r\nfunction FindProxyForURL() { return 'PROXY ' + "
+        "Array(4000).join('/'); }",
+    };
+    for (const std::string& answer : answers) {
+        peers::Server server([&](CTCPSocket& client) {
+            peers::readHead(client);
+            peers::send(client, answer);
+        });
+        const tavlo::Capture http(tavlo::Category::SOCK_HTTP), proxy(tavlo::Category::SOCK_PROXY),
+            socket(tavlo::Category::SOCK);
+        resolve(urlOf(server));
+        EXPECT_FALSE(proxy.texts().empty());
+        for (const tavlo::Capture* log : {&http, &proxy, &socket}) {
+            for (const std::string& line : log->texts())
+                EXPECT_LT(line.size(), 2500u) << line.substr(0, 100);
+        }
     }
 }
 

@@ -19,14 +19,14 @@ namespace {
 using host::Hive;
 using host::RegistryKey;
 
-constexpr size_t mostProfiles = 1000, mostTexts = 10;
+constexpr size_t mostTexts = 10, longestText = 2048;
 const char* const profileList = R"(SOFTWARE\Microsoft\Windows NT\CurrentVersion\ProfileList)";
 
 // By their lower case, as texts that differ only in that are one.
 using Texts = std::map<std::string, std::string>;
 
 void add(Texts& texts, const std::string& text) {
-    if (!text.empty())
+    if (!text.empty() && text.size() <= longestText)
         texts[toLower(text)] = text;
 }
 
@@ -122,9 +122,8 @@ void readAllUsers(Findings& findings) {
         LOG(SOCK_PROXY, ERROR) << "failed to open registry's profile list " << profiles.code();
     const std::vector<std::string> sids =
         profiles ? profiles->keyNames() : std::vector<std::string>();
-    size_t read = 0;
     for (const std::string& sid : sids) {
-        if (read == mostProfiles || AThread::current().isStopRequested())
+        if (AThread::current().isStopRequested())
             return;
         LOG(SOCK_PROXY, DBG1) << "querying profile SID: " << sid;
         if (isBuiltin(sid)) {
@@ -134,7 +133,6 @@ void readAllUsers(Findings& findings) {
         const UserHive hive(sid, prefix);
         if (hive.root().empty())
             continue;
-        ++read;
         for (const char* const software : {"\\SOFTWARE", "\\SOFTWARE\\Policies"}) {
             const std::string section =
                 hive.root() + software + R"(\Microsoft\Windows\CurrentVersion\Internet Settings)";

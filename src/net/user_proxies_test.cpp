@@ -6,7 +6,7 @@
 
 #include "host/clock.h"
 #include "host/registry.h"
-#include "host/testing.h"
+#include "host/test_logons.h"
 #include "host/user.h"
 #include "log/config.h"
 #include "net/proxy_config.h"
@@ -38,7 +38,8 @@ std::vector<std::string> read() {
 TEST(ProxiesOfAllUsers, areReadFromEachHive) {
     if (geteuid() != 0)
         GTEST_SKIP() << "needs root to read other users' settings";
-    const host::TestHost machine;
+    host::TestHost machine;
+    host::useLogons(machine, {"daemon", "bin", "root"});
     using Found = std::vector<std::string>;
     EXPECT_EQ(read(), Found());
 
@@ -55,13 +56,17 @@ TEST(ProxiesOfAllUsers, areReadFromEachHive) {
     EXPECT_EQ(read(), (Found{"http://ada:secret@pac/", "own:2", "policy:1"}));
     EXPECT_TRUE(log.contains("HTTP Proxy -- ****@own:2"));
     EXPECT_FALSE(log.contains("secret"));
+    // Who hasn't been here isn't looked for.
+    host::useLogons(machine, {"daemon"});
+    EXPECT_EQ(read(), (Found{"http://ada:secret@PAC/", "policy:1"}));
     // Nothing stays loaded.
     EXPECT_EQ(RegistryKey::open(Hive::Users, "", host::Open::Read)->keyNames(),
               std::vector{host::userId(0)});
 }
 
 TEST(ProxiesOfAllUsers, areReadWithoutThoseWhoseHomeHangs) {
-    const host::TestHost machine;
+    host::TestHost machine;
+    host::useLogons(machine, {"daemon", "bin"});
     const uid_t daemon = 1, bin = 2;
     std::optional<host::HangingFolder> home;
     if (geteuid() == 0) {

@@ -61,19 +61,19 @@ CHTTPResponse::CHTTPResponse(CTCPSocket& socket, const host::Wait& wait, bool ha
 void CHTTPResponse::parseStatusLine(const std::string& line) {
     if (line.empty())
         fail("invalid response status line");
-    LOG(SOCK_HTTP, DBG3) << "read HTTP response status line: '" << line << "'";
+    LOG(SOCK_HTTP, DBG3) << "read HTTP response status line: '" << loggableText(line) << "'";
     std::string_view reason = line;
     const std::string_view version = takeUntil(' ', reason), code = takeUntil(' ', reason);
     std::from_chars(code.data(), code.data() + code.size(), m_statusCode);
     m_keepsByDefault = version == "HTTP/1.1";
-    LOG(SOCK_HTTP, DBG2) << "parsed HTTP response into '" << version << "' '" << m_statusCode
-                         << "' '" << reason << "'";
+    LOG(SOCK_HTTP, DBG2) << "parsed HTTP response into '" << loggableText(version) << "' '"
+                         << m_statusCode << "' '" << loggableText(reason) << "'";
 }
 
 void CHTTPResponse::parseHeader(const std::string& line) {
     if (isBlank(line[0]) && !m_lastHeader.empty()) {
         const std::string_view text = trim(line);
-        LOG(SOCK_HTTP, DBG2) << "continuing HTTP header '" << m_lastHeader << "': '"
+        LOG(SOCK_HTTP, DBG2) << "continuing HTTP header '" << loggableText(m_lastHeader) << "': '"
                              << loggableValue(m_lastHeader, text) << "'";
         m_headers[m_lastHeader].back() += text;
         return;
@@ -82,7 +82,7 @@ void CHTTPResponse::parseHeader(const std::string& line) {
     const std::string_view name = trim(takeUntil(':', value));
     value = trim(value);
     m_lastHeader = toLower(std::string(name));
-    LOG(SOCK_HTTP, DBG2) << "parsed HTTP header into '" << name << "': '"
+    LOG(SOCK_HTTP, DBG2) << "parsed HTTP header into '" << loggableText(name) << "': '"
                          << loggableValue(m_lastHeader, value) << "'";
     m_headers[m_lastHeader].emplace_back(value);
 }
@@ -144,7 +144,7 @@ bool CHTTPResponse::readCheck(const std::string& expected, bool throwOnMismatch)
     if (line != expected && throwOnMismatch)
         throw std::runtime_error(
             "CHTTPResponseBody::readCheck -- HTTP response body does not match -- expected: " +
-            expected + " actual: " + line);
+            expected + " actual: " + std::string(loggableText(line)));
     return line == expected;
 }
 

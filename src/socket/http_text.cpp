@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cstdint>
 
+#include "text/utf.h"
+
 namespace {
 
 constexpr bool isAlphanumeric(char c) {
@@ -34,9 +36,14 @@ bool isPrintableText(std::string_view text) {
     return std::ranges::all_of(text, [](char c) { return c == '\t' || (c >= ' ' && c <= '~'); });
 }
 
+std::string_view loggableText(std::string_view text) {
+    constexpr size_t longest = 1000;
+    return firstBytes(text, longest);
+}
+
 std::string_view loggableValue(std::string_view name, std::string_view value) {
     constexpr std::string_view secrets[] = {"authorization", "cookie", "location", "set-cookie"};
-    return std::ranges::find(secrets, name) == std::end(secrets) ? value : "****";
+    return std::ranges::find(secrets, name) == std::end(secrets) ? loggableText(value) : "****";
 }
 
 std::string loggableTarget(std::string target) {

@@ -13,6 +13,8 @@ std::string urlEncode(std::string_view text, std::string_view kept = {});
 bool isTokenText(std::string_view text);
 bool isPrintableText(std::string_view text);
 
+// What a log line may tell of a text from outside: its beginning.
+std::string_view loggableText(std::string_view text);
 // What a log line may tell of a header, whose name is in lower case, and of a request's target:
 // "****" stands for what can be a secret.
 std::string_view loggableValue(std::string_view name, std::string_view value);

@@ -5,6 +5,7 @@
 #include <tuple>
 
 #include "log/log.h"
+#include "socket/http_text.h"
 #include "text/strings.h"
 
 namespace net {
@@ -52,7 +53,8 @@ ProxyServer fromHostPort(ProxyServer::Scheme scheme, std::string_view text) {
     if (scheme == ProxyServer::Direct) {
         if (text.empty())
             return {scheme, {}};
-        LOG(SOCK_PROXY, ERROR) << "Unexpected trailing characters for DIRECT: " << text;
+        LOG(SOCK_PROXY, ERROR) << "Unexpected trailing characters for DIRECT: "
+                               << loggableText(text);
         return {};
     }
 
@@ -64,7 +66,7 @@ ProxyServer fromHostPort(ProxyServer::Scheme scheme, std::string_view text) {
     } catch (const std::runtime_error&) {
         // The host can't exist.
     }
-    LOG(SOCK_PROXY, ERROR) << "Unable to parse host and port from " << text;
+    LOG(SOCK_PROXY, ERROR) << "Unable to parse host and port from " << loggableText(text);
     return {};
 }
 
@@ -79,7 +81,7 @@ ProxyServer ProxyServer::FromString(std::string_view text, Scheme defaultScheme)
     const std::string_view word = text.substr(0, colon);
     const Scheme scheme = schemeOf(word, &Kind::uriWord);
     if (scheme == Invalid)
-        LOG(SOCK_PROXY, ERROR) << "Unrecognized URI scheme: " << word;
+        LOG(SOCK_PROXY, ERROR) << "Unrecognized URI scheme: " << loggableText(word);
     return fromHostPort(scheme, text.substr(colon + 3));
 }
 
@@ -114,7 +116,8 @@ std::string ProxyServer::ToPacString() const {
 
 std::string withoutUser(std::string_view text) {
     const size_t at = text.rfind('@');
-    return at == text.npos ? std::string(text) : "****" + std::string(text.substr(at));
+    const std::string_view secret = at == text.npos ? "" : "****";
+    return std::string(secret).append(loggableText(text.substr(secret.empty() ? 0 : at)));
 }
 
 bool ProxyServer::operator<(const ProxyServer& other) const {

@@ -91,7 +91,7 @@ TEST_F(Accounts, getNewPasswords) {
     EXPECT_EQ(result["failures"], json({{"3", "Error while rotating credentials."}}));
     const std::string shadow = *host::readFile(m_machine.path() + "system/etc/shadow");
     EXPECT_TRUE(host::isPassword(u"new; secret", splitAny(shadow, ":")[1]));
-    EXPECT_FALSE(host::account(".", "alice")->flags & host::LockedOut);
+    EXPECT_FALSE(host::LocalAccounts(".").account("alice")->flags & host::LockedOut);
     EXPECT_FALSE(m_log.contains("new; secret"));
 
     // Each certificate is for one time only: the same again gets no answer, the next does.

@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <optional>
+#include <unordered_map>
 
 #include "host/accounts/password.h"
 #include "host/clock.h"
@@ -33,44 +34,50 @@ namespace group {
 enum { Name, Password, Id, Members, Count };
 }
 
-Result<std::vector<Fields>> readList(std::string_view path, size_t fieldCount) {
-    const auto text = readFile(systemPath(path));
-    if (!text)
-        return Failure{text.code()};
-    std::vector<Fields> list;
-    for (const std::string& line : splitAny(*text, "\n")) {
-        Fields fields = splitAny(line, ":");
-        if (fields.size() == fieldCount)
-            list.push_back(std::move(fields));
-    }
-    return list;
-}
+// The lines of such a file, read when it is first needed.
+class List {
+public:
+    List(std::string_view path, size_t fieldCount) : m_path(path), m_fieldCount(fieldCount) {}
 
-// The line that begins with the name; UserUnknown when there is none.
-Result<Fields> readEntry(std::string_view path, std::string_view name, size_t fieldCount) {
-    const auto text = readFile(systemPath(path));
-    if (!text)
-        return Failure{text.code()};
-    const std::string start = "\n" + std::string(name) + ":";
-    const std::string lines = "\n" + *text;
-    const size_t line = lines.find(start);
-    if (line == lines.npos)
-        return Failure{Error::UserUnknown};
-    Fields fields = splitAny(lines.substr(line + 1, lines.find('\n', line + 1) - line - 1), ":");
-    return fields.size() == fieldCount ? Result<Fields>(std::move(fields))
-                                       : Failure{Error::BadData};
-}
+    ErrorCode load() {
+        if (m_isLoaded)
+            return Error::None;
+        const auto text = readFile(systemPath(m_path));
+        if (!text)
+            return text.code();
+        for (const std::string& line : splitAny(*text, "\n")) {
+            Fields fields = splitAny(line, ":");
+            if (fields.size() != m_fieldCount)
+                continue;
+            m_byName.try_emplace(fields[0], m_lines.size());
+            m_lines.push_back(std::move(fields));
+        }
+        m_isLoaded = true;
+        return Error::None;
+    }
+    const std::vector<Fields>& lines() const { return m_lines; }
+
+    // UserUnknown: there is no such line.
+    Result<const Fields*> find(std::string_view name) {
+        if (const ErrorCode error = load())
+            return Failure{error};
+        const auto line = m_byName.find(std::string(name));
+        if (line == m_byName.end())
+            return Failure{Error::UserUnknown};
+        return &m_lines[line->second];
+    }
+
+private:
+    const std::string_view m_path;
+    const size_t m_fieldCount;
+    bool m_isLoaded = false;
+    std::vector<Fields> m_lines;
+    std::unordered_map<std::string, size_t> m_byName;
+};
 
 bool isThisMachine(std::string_view server) {
     return server == "." || equalsIgnoreCase(server, "localhost") ||
            equalsIgnoreCase(server, computerName()) || equalsIgnoreCase(server, dnsName());
-}
-
-// Why a question isn't answered; None when it is.
-ErrorCode refusal(std::string_view step, std::string_view server) {
-    if (const auto forced = forcedFailure(step))
-        return *forced;
-    return isThisMachine(server) ? Error::None : Error::OtherComputer;
 }
 
 // People's accounts are normal, and so is root's.
@@ -144,51 +151,73 @@ ErrorCode changeShadow(std::string_view name, const std::string& hash, const Wai
 
 }  // namespace
 
-Result<AccountPage> accounts(std::string_view server, uint32_t from, uint32_t count) {
-    if (const ErrorCode error = refusal("accounts.page", server)) {
+struct LocalAccounts::Files {
+    List users{"/etc/passwd", user::Count}, passwords{"/etc/shadow", shadow::Count},
+        groups{"/etc/group", group::Count};
+    std::optional<nlohmann::json> logons;
+};
+
+LocalAccounts::LocalAccounts(std::string_view server)
+    : m_isThisMachine(isThisMachine(server)), m_files(std::make_unique<Files>()) {}
+
+LocalAccounts::~LocalAccounts() = default;
+
+// Why a question isn't answered; None when it is.
+ErrorCode LocalAccounts::refusal(std::string_view step) const {
+    if (const auto forced = forcedFailure(step))
+        return *forced;
+    return m_isThisMachine ? Error::None : Error::OtherComputer;
+}
+
+Result<AccountPage> LocalAccounts::page(uint32_t from, uint32_t count) {
+    if (const ErrorCode error = refusal("accounts.page")) {
         if (error == Error::MoreData)
             return AccountPage{{}, true};
         return Failure{error};
     }
-    const auto users = readList("/etc/passwd", user::Count);
-    if (!users)
-        return Failure{users.code()};
-
-    const size_t begin = std::min<size_t>(from, users->size());
-    const size_t end = std::min<size_t>(begin + count, users->size());
-    AccountPage page{{}, end < users->size()};
+    if (const ErrorCode error = m_files->users.load())
+        return Failure{error};
+    const std::vector<Fields>& users = m_files->users.lines();
+    const size_t begin = std::min<size_t>(from, users.size());
+    const size_t end = std::min<size_t>(begin + count, users.size());
+    AccountPage page{{}, end < users.size()};
     for (size_t i = begin; i < end; ++i)
-        page.entries.push_back({(*users)[i][user::Name], kindOf((*users)[i]), uint32_t(i + 1)});
+        page.entries.push_back({users[i][user::Name], kindOf(users[i]), uint32_t(i + 1)});
     return page;
 }
 
-Result<Account> account(std::string_view server, std::string_view name) {
-    if (const ErrorCode error = refusal("accounts.account", server))
+Result<Account> LocalAccounts::account(std::string_view name) {
+    if (const ErrorCode error = refusal("accounts.account"))
         return Failure{error};
-    const auto entry = readEntry("/etc/passwd", name, user::Count);
-    const auto password = readEntry("/etc/shadow", name, shadow::Count);
-    if (!entry || (!password && password.code() != Error::UserUnknown))
-        return Failure{entry ? password.code() : entry.code()};
+    const auto found = m_files->users.find(name);
+    const auto password = m_files->passwords.find(name);
+    if (!found || (!password && password.code() != Error::UserUnknown))
+        return Failure{found ? password.code() : found.code()};
 
+    const Fields& entry = **found;
     Account account{};
     // The full name, an office, two telephones, then anything else.
-    const Fields details = splitAny((*entry)[user::Details], ",");
+    const Fields details = splitAny(entry[user::Details], ",");
     account.fullName = details[0];
     account.comment = details.size() > 4 ? details[4] : "";
-    const uid_t uid = wholeNumber<uid_t>((*entry)[user::Id]).value_or(0);
+    const uid_t uid = wholeNumber<uid_t>(entry[user::Id]).value_or(0);
     account.userId = userId(uid);
     account.lastLogon = lastLogonOf(uid);
-    account.flags = kindOf(*entry);
+    account.flags = kindOf(entry);
     if (password) {
-        if (isDisabled((*password)[shadow::Password]))
+        if (isDisabled((**password)[shadow::Password]))
             account.flags |= Disabled;
-        if (const auto changed = wholeNumber<int64_t>((*password)[shadow::ChangedOn]))
+        if (const auto changed = wholeNumber<int64_t>((**password)[shadow::ChangedOn]))
             account.passwordAge =
                 uint32_t(std::max<int64_t>(0, secondsSince1970() - *changed * day));
     }
-    const auto known = logons();
-    if (!known)
-        return Failure{known.code()};
+    std::optional<nlohmann::json>& known = m_files->logons;
+    if (!known) {
+        auto read = logons();
+        if (!read)
+            return Failure{read.code()};
+        known = *std::move(read);
+    }
     if (const auto logon = known->find(name); logon != known->end()) {
         account.lastLogon = logon->value("lastLogon", account.lastLogon);
         if (logon->value("locked", false))
@@ -197,18 +226,19 @@ Result<Account> account(std::string_view server, std::string_view name) {
     return account;
 }
 
-Result<std::vector<std::string>> groupsOf(std::string_view server, std::string_view name) {
-    if (const ErrorCode error = refusal("accounts.groups", server))
+Result<std::vector<std::string>> LocalAccounts::groupsOf(std::string_view name) {
+    if (const ErrorCode error = refusal("accounts.groups"))
         return Failure{error};
-    const auto entry = readEntry("/etc/passwd", name, user::Count);
-    const auto groups = readList("/etc/group", group::Count);
-    if (!entry || !groups)
-        return Failure{entry ? groups.code() : entry.code()};
+    const auto entry = m_files->users.find(name);
+    const ErrorCode unreadable = m_files->groups.load();
+    if (!entry || unreadable)
+        return Failure{entry ? unreadable : entry.code()};
 
+    const std::string member = "," + std::string(name) + ",";
     std::vector<std::string> names;
-    for (const Fields& fields : *groups) {
-        const Fields members = splitAny(fields[group::Members], ",");
-        if (fields[group::Id] == (*entry)[user::Group] || std::ranges::count(members, name) > 0)
+    for (const Fields& fields : m_files->groups.lines()) {
+        if (fields[group::Id] == (**entry)[user::Group] ||
+            ("," + fields[group::Members] + ",").find(member) != std::string::npos)
             names.push_back(fields[group::Name]);
     }
     return names;

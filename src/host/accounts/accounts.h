@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -29,8 +30,6 @@ struct AccountPage {
     bool more;
 };
 
-Result<AccountPage> accounts(std::string_view server, uint32_t from, uint32_t count);
-
 struct Account {
     std::string comment, fullName, userId;
     uint32_t lastLogon;    // seconds since 1970; 0: never
@@ -38,8 +37,25 @@ struct Account {
     uint32_t flags;
 };
 
-Result<Account> account(std::string_view server, std::string_view name);  // UserUnknown
-Result<std::vector<std::string>> groupsOf(std::string_view server, std::string_view name);
+// The accounts as they stand when they are first asked for. To look at many, keep the object: there
+// may be ten thousand, and it reads the system's files only once.
+class LocalAccounts {
+public:
+    explicit LocalAccounts(std::string_view server);
+    ~LocalAccounts();
+
+    Result<AccountPage> page(uint32_t from, uint32_t count);
+    Result<Account> account(std::string_view name);  // UserUnknown
+    Result<std::vector<std::string>> groupsOf(std::string_view name);
+
+private:
+    struct Files;
+
+    ErrorCode refusal(std::string_view step) const;
+
+    const bool m_isThisMachine;
+    const std::unique_ptr<Files> m_files;
+};
 
 // Changes a local account as its administrator does, once no other program is changing accounts.
 // The password is UTF-16, up to its first NUL.

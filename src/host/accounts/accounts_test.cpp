@@ -34,21 +34,21 @@ TEST_F(Accounts, areDescribed) {
     logons.replace(1001 * record, 4, "\x80\x7e\x01\x65");
     m_machine.system("/var/log/lastlog", logons);
 
-    const auto page = host::accounts(".", 0, 10);
+    const auto page = host::LocalAccounts(".").page(0, 10);
     ASSERT_EQ(page->entries.size(), 2u);
     EXPECT_EQ(page->entries[0].flags, 0u);
-    const auto alice = host::account("LOCALHOST", "alice");
+    const auto alice = host::LocalAccounts("LOCALHOST").account("alice");
     EXPECT_EQ(alice->fullName, "Alice Ames");
     EXPECT_EQ(alice->comment, "Head of sales");
     EXPECT_EQ(alice->userId, "S-1-22-1-1001");
     EXPECT_EQ(alice->flags, host::NormalAccount | host::Disabled);
     EXPECT_GT(alice->passwordAge, 0u);
     EXPECT_EQ(alice->lastLogon, 0x65017e80u);
-    EXPECT_EQ(host::account(".", "daemon")->lastLogon, 0u);
-    EXPECT_THAT(*host::groupsOf(".", "alice"), ElementsAre("alice", "sales"));
+    EXPECT_EQ(host::LocalAccounts(".").account("daemon")->lastLogon, 0u);
+    EXPECT_THAT(*host::LocalAccounts(".").groupsOf("alice"), ElementsAre("alice", "sales"));
 
-    EXPECT_EQ(host::account(".", "bob").code(), Error::UserUnknown);
-    EXPECT_EQ(host::account("other", "alice").code(), Error::OtherComputer);
+    EXPECT_EQ(host::LocalAccounts(".").account("bob").code(), Error::UserUnknown);
+    EXPECT_EQ(host::LocalAccounts("other").account("alice").code(), Error::OtherComputer);
 }
 
 TEST_F(Accounts, getANewPassword) {
@@ -88,9 +88,9 @@ TEST_F(Accounts, surviveAKillAtAnyMoment) {
 TEST_F(Accounts, areUnlocked) {
     useAccounts(m_machine, {{"alice", 1001}});
     ASSERT_EQ(host::setAccountLocked("alice", true), Error::None);
-    EXPECT_TRUE(host::account(".", "alice")->flags & host::LockedOut);
+    EXPECT_TRUE(host::LocalAccounts(".").account("alice")->flags & host::LockedOut);
     ASSERT_EQ(host::setAccountLocked("alice", false), Error::None);
-    EXPECT_FALSE(host::account(".", "alice")->flags & host::LockedOut);
+    EXPECT_FALSE(host::LocalAccounts(".").account("alice")->flags & host::LockedOut);
 }
 
 }  // namespace

@@ -158,7 +158,7 @@ Result<std::unique_ptr<DirectoryUser>> openUser(std::string_view path, const Log
         const size_t slash = path.find('/');
         const std::string_view server = slash == path.npos ? "." : path.substr(0, slash);
         const std::string name(path.substr(slash + 1));
-        const auto found = account(server, name);
+        const auto found = LocalAccounts(server).account(name);
         if (!found)
             return Failure{asResult(found.code())};
         return std::unique_ptr<DirectoryUser>(std::make_unique<LocalUser>(name, found->flags));

@@ -13,6 +13,8 @@ namespace host {
 
 namespace {
 
+const char* const settingsKey = R"(Software\Microsoft\Windows\CurrentVersion\Internet Settings)";
+
 std::string variable(const char* name) {
     const char* value = getenv(name);
     return value ? value : "";
@@ -31,9 +33,7 @@ std::string serverOf(std::string url) {
 }  // namespace
 
 Result<ProxySettings> userProxySettings() {
-    const auto key = RegistryKey::open(
-        Hive::CurrentUser, R"(Software\Microsoft\Windows\CurrentVersion\Internet Settings)",
-        Open::Read);
+    const auto key = RegistryKey::open(Hive::CurrentUser, settingsKey, Open::Read);
     if (!key)
         return key.code() == Error::NotFound ? Result(ProxySettings()) : Failure{key.code()};
     const auto read = [&](const char* name) {
@@ -47,6 +47,10 @@ Result<ProxySettings> userProxySettings() {
 
 Result<ProxySettings> machineProxySettings() {
     ProxySettings settings;
+    if (const auto key = RegistryKey::open(Hive::LocalMachine, settingsKey, Open::Read)) {
+        if (const auto url = key->value("AutoConfigURL"))
+            settings.pacUrl = url->text;
+    }
     for (const std::string scheme : {"http", "https"}) {
         const std::string url = variable((scheme + "_proxy").c_str());
         if (!url.empty())

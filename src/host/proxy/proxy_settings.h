@@ -15,8 +15,10 @@ struct ProxySettings {
     std::string bypass;  // hosts to reach directly: "*.example.com;localhost"
 };
 
-Result<ProxySettings> userProxySettings();     // of the user that the thread acts for
-Result<ProxySettings> machineProxySettings();  // from the environment of this process
+Result<ProxySettings> userProxySettings();  // of the user that the thread acts for
+// Of the machine's administrator: proxies from the environment of this process, the URL of a script
+// from the same place of Hive::LocalMachine where users have theirs.
+Result<ProxySettings> machineProxySettings();
 
 // Where the network's own script may be found, the most likely place first.
 std::vector<std::string> pacCandidates();
