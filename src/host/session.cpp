@@ -144,6 +144,32 @@ Sessions look() {
     return sessions;
 }
 
+// Users' programs look every few seconds, and to ask the login manager takes two programs more. It
+// writes in these folders whenever a session comes, goes, or gets a seat or loses it.
+Sessions lastLook() {
+    struct Look {
+        std::shared_ptr<const nlohmann::json> facts;
+        fs::file_time_type seats, sessions;
+        bool operator==(const Look&) const = default;
+    };
+    static std::mutex& mutex = *new std::mutex;
+    static Look& last = *new Look;
+    static Sessions& known = *new Sessions;
+
+    std::error_code noSeats, noSessions;
+    const Look now = {machineFacts(),
+                      fs::last_write_time(systemPath("/run/systemd/seats"), noSeats),
+                      fs::last_write_time(systemPath("/run/systemd/sessions"), noSessions)};
+    if (noSeats || noSessions)
+        return look();
+    const std::lock_guard lock(mutex);
+    if (now != last || !known.isComplete) {
+        known = look();
+        last = now;
+    }
+    return known;
+}
+
 // What the first of the session's programs with a display knows of it. A desktop may run outside
 // of the session proper and then names none, so such a program of the user is second choice.
 Variables desktopOf(const Session& session) {
@@ -180,30 +206,8 @@ Result<std::vector<Session>> sessions() {
     return look().all;
 }
 
-// Users' programs look every few seconds, and to ask the login manager takes two programs more. It
-// writes in these folders whenever a session comes, goes, or gets a seat or loses it.
 uint32_t consoleSession() {
-    struct Look {
-        std::shared_ptr<const nlohmann::json> facts;
-        fs::file_time_type seats, sessions;
-        bool operator==(const Look&) const = default;
-    };
-    static std::mutex& mutex = *new std::mutex;
-    static Look& last = *new Look;
-    static Sessions& known = *new Sessions;
-
-    std::error_code noSeats, noSessions;
-    const Look now = {machineFacts(),
-                      fs::last_write_time(systemPath("/run/systemd/seats"), noSeats),
-                      fs::last_write_time(systemPath("/run/systemd/sessions"), noSessions)};
-    if (noSeats || noSessions)
-        return look().console;
-    const std::lock_guard lock(mutex);
-    if (now != last || !known.isComplete) {
-        known = look();
-        last = now;
-    }
-    return known.console;
+    return lastLook().console;
 }
 
 uint32_t ownSession() {
@@ -218,7 +222,7 @@ uint32_t ownSession() {
 Result<Session> consoleUser() {
     if (const auto forced = forcedFailure("session.user"))
         return Failure{*forced};
-    for (const Session& session : look().all) {
+    for (const Session& session : lastLook().all) {
         if (session.station == "Console" && session.user)
             return session;
     }

@@ -104,7 +104,7 @@ int ApplianceConnectJob::startTLS(const host::Wait& wait) {
         return net::TLSFailed;
     }
     if (!secure->isVerified())
-        return net::NotVerified;
+        return secure->isOnlyDateWrong() ? net::WrongDate : net::NotVerified;
     m_socket = std::move(secure);
     return net::Connected;
 }

@@ -16,6 +16,7 @@ enum ConnectResult : int {
     NoConnector = 103,   // for proxies of this kind
     TLSFailed = 201,
     NotVerified = 202,  // whose certificate it is
+    WrongDate = 203,    // it is the destination's, but not valid today
     HandshakeFailed = 301,
     PingFailed = 302,
     SlowDown = 303,  // the appliance has too much to do

@@ -137,6 +137,7 @@ RouteResults CConnectionFactory::connectPrivate(const Hosts& hosts,
     const bool isPing = request.purpose == ApplianceConnectJob::Ping;
     ProxyConfigDB store = proxies();
     m_slowDown = false;
+    m_isDateWrong = false;
     GatheredRoutes gathered = isPing
                                   ? searchRoutes(destinations, store)
                                   : GatheredRoutes{.routes = store.buildCandidates(destinations)};
@@ -159,6 +160,7 @@ RouteResults CConnectionFactory::connectPrivate(const Hosts& hosts,
         throw;
     }
     m_slowDown = results.worked == 0 && results.slowDown;
+    m_isDateWrong = results.worked == 0 && results.isDateWrong;
     recordConnectionEvent(hosts, results.worked > 0 ? ConnectSuccess : ConnectFailure);
     return results;
 }

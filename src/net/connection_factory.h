@@ -75,6 +75,8 @@ public:
     void setAllowAutoProxy(bool allow) { m_allowAutoProxy = allow; }
     // The last attempt failed because the appliance has too much to do.
     bool shouldSlowDown() const { return m_slowDown; }
+    // It failed although the appliance is there: its certificate isn't valid by today's date.
+    bool isDateWrong() const { return m_isDateWrong; }
 
     // The proxy that somebody has entered for all destinations.
     std::optional<ManualProxyInfo> manualProxyConfiguration();
@@ -126,4 +128,5 @@ private:
     const char m_protectionLevel;
     std::atomic<bool> m_allowAutoProxy = true;
     std::atomic<bool> m_slowDown = false;
+    std::atomic<bool> m_isDateWrong = false;
 };

@@ -34,6 +34,8 @@ RouteResults tryRoutes(const GatheredRoutes& gathered,
             results.wantPassword.push_back(route);
         } else if (result == net::SlowDown) {
             results.slowDown = true;
+        } else if (result == net::WrongDate) {
+            results.isDateWrong = true;
         }
         proxies.recordResult(route, result);
     };

@@ -10,6 +10,8 @@
 // What came of trying some routes.
 struct RouteResults {
     std::unique_ptr<CTCPSocket> socket;  // none after a ping
+    // Somewhere the appliance would be verified on another date.
+    bool isDateWrong = false;
     size_t worked = 0;
     std::vector<ProxyCandidate> wantPassword;
     bool slowDown = false;  // somewhere the appliance had too much to do

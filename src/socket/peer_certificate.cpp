@@ -25,7 +25,7 @@ bool areCertificates(const std::vector<std::string>& certificates, const char* k
 
 bool verifyCertificate(const std::string& peer, const std::vector<std::string>& intermediates,
                        const std::vector<std::string>& trusted, bool checkPeerIdentity,
-                       const std::string& hostName, bool strictRevocation) {
+                       const std::string& hostName, bool strictRevocation, bool ignoreDate) {
     TRACE(SOCK, DBG2, "CSSPISSLSocket::verifyCertificate");
     if (peer.empty()) {
         LOG(SOCK, FATAL_ERROR) << "SSPI: Invalid peer certificate to parse";
@@ -35,7 +35,7 @@ bool verifyCertificate(const std::string& peer, const std::vector<std::string>& 
         !areCertificates(trusted, "trusted"))
         return false;
 
-    host::ChainQuestion question{peer, intermediates, {}, strictRevocation};
+    host::ChainQuestion question{peer, intermediates, {}, strictRevocation, ignoreDate};
     if (checkPeerIdentity) {
         LOG(SOCK, DBG1) << "SSPI: Verifying peer identity as " << hostName;
         question.hostName = hostName;

@@ -262,17 +262,43 @@ int COpenSSLSocket::verify() const {
         return code;
 
     // The machine's authorities are kept up to date. Those of the settings may have expired.
+    return isVouchedFor(peer, false) ? X509_V_OK : code;
+}
+
+bool COpenSSLSocket::isOnlyDateWrong() const {
+    if (!m_connection || isVerified())
+        return false;
+    SSL* const connection = m_connection.get();
+    const Certificate peer(SSL_get1_peer_certificate(connection));
+    if (!peer)
+        return false;
+
+    // The library's own check once more.
+    const host::openssl::Owned<X509_STORE_CTX, X509_STORE_CTX_free> check(X509_STORE_CTX_new());
+    if (check && X509_STORE_CTX_init(check.get(), SSL_CTX_get_cert_store(m_context.get()),
+                                     peer.get(), SSL_get_peer_cert_chain(connection))) {
+        X509_STORE_CTX_set_default(check.get(), "ssl_server");
+        X509_VERIFY_PARAM* const parameters = X509_STORE_CTX_get0_param(check.get());
+        X509_VERIFY_PARAM_set1(parameters, SSL_get0_param(connection));
+        X509_VERIFY_PARAM_set_auth_level(parameters, SSL_get_security_level(connection));
+        X509_VERIFY_PARAM_set_flags(parameters, X509_V_FLAG_NO_CHECK_TIME);
+        if (X509_verify_cert(check.get()) == 1)
+            return true;
+    }
+    return isVouchedFor(peer, true);
+}
+
+bool COpenSSLSocket::isVouchedFor(const Certificate& peer, bool ignoreDate) const {
     std::vector<std::string> others;
-    const STACK_OF(X509)* const chain = SSL_get_peer_cert_chain(connection);
+    const STACK_OF(X509)* const chain = SSL_get_peer_cert_chain(m_connection.get());
     for (int i = 0; i < sk_X509_num(chain); ++i) {
         const X509* const certificate = sk_X509_value(chain, i);
         if (X509_cmp(certificate, peer.get()) != 0)
             others.push_back(host::openssl::encode<X509>(i2d_X509, certificate));
     }
-    const bool isTrusted = CSSPISSLSocket::verifyCertificate(
+    return CSSPISSLSocket::verifyCertificate(
         host::openssl::encode<X509>(i2d_X509, peer.get()), others, m_settings.trusted,
-        m_settings.checkPeerIdentity, getTargetHost(), m_settings.strictRevocation);
-    return isTrusted ? X509_V_OK : code;
+        m_settings.checkPeerIdentity, getTargetHost(), m_settings.strictRevocation, ignoreDate);
 }
 
 int COpenSSLSocket::verifyStatus() const {

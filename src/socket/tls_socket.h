@@ -51,6 +51,9 @@ public:
     // -1 no handshake yet, 0 verified, 1 expired, 2 made out to another name, 3 nobody we trust has
     // signed it, 4 anything else.
     int verifyStatus() const;
+    // Whether a server that isn't verified would be on another date: all else is right. For as long
+    // as the connection is open.
+    bool isOnlyDateWrong() const;
 
 private:
     void initialize(const std::string& hostName);
@@ -60,6 +63,7 @@ private:
     void require(bool succeeded, const char* detail) const;
     void handshake();
     int verify() const;
+    bool isVouchedFor(const host::openssl::Certificate& peer, bool ignoreDate) const;
 
     template <class Call>
     int transfer(WaitTypes wait, Event event, int& kind, int& error, Call call);

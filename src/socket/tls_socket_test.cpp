@@ -98,6 +98,40 @@ TEST_F(TLSSocket, knowsTheRenewalOfAnAuthorityThatHasExpired) {
     EXPECT_EQ(statusOf("127.0.0.1"), 2);
 }
 
+TEST_F(TLSSocket, tellsAWrongDateFromEverythingElse) {
+    m_certificates.make("other", "/CN=Root", {"basicConstraints=critical,CA:TRUE"});
+    const auto makeExpired = [&](const std::string& name, const std::string& issuer) {
+        m_certificates.make(name, "/CN=Server", {"subjectAltName=DNS:localhost"});
+        m_certificates.run({"openssl", "x509", "-in", m_certificates.pem(name), "-CA",
+                            m_certificates.pem(issuer), "-CAkey", m_certificates.key(issuer),
+                            "-days", "-1", "-out", m_certificates.pem(name)});
+    };
+    makeExpired("expired", "root");
+    makeExpired("forged", "other");
+    const auto isOnlyDateWrong = [&](const std::string& host, const std::string& certificate) {
+        peers::Server server(secure(peers::stall, certificate));
+        CTCPSSLClientSocket socket;
+        EXPECT_FALSE(socket.isOnlyDateWrong());
+        EXPECT_TRUE(socket.connect(host, server.port()));
+        EXPECT_EQ(socket.isVerified(), certificate == "server" && host == "localhost");
+        return socket.isOnlyDateWrong();
+    };
+    for (const bool isSites : {true, false}) {
+        if (isSites)
+            trustInSite("root");
+        else
+            m_site.trust({}), trustOnMachine("root");
+        EXPECT_TRUE(isOnlyDateWrong("localhost", "expired"));
+        EXPECT_FALSE(isOnlyDateWrong("127.0.0.1", "expired"));
+        EXPECT_FALSE(isOnlyDateWrong("localhost", "forged"));
+        EXPECT_FALSE(isOnlyDateWrong("localhost", "server"));
+    }
+    m_site.set("VERIFY_STRICT", "1");  // nobody knows whether it has been revoked
+    EXPECT_FALSE(isOnlyDateWrong("localhost", "expired"));
+    trustInSite("root");  // an authority of the company's own need not publish that
+    EXPECT_TRUE(isOnlyDateWrong("localhost", "expired"));
+}
+
 // The library finds nothing wrong with a server that shows no certificate at all.
 TEST_F(TLSSocket, doesNotVerifyAnAnonymousServer) {
     TLSSettings settings;

@@ -27,6 +27,7 @@ struct HarlenClientEvents {
 
     // From the session, on its thread:
     signals::signal<HarlenClientState> eventConnectionState;
+    signals::signal<> eventTimeout;            // the appliance is silent; the connection ends
     signals::signal<std::string> eventUnharl;  // remove the agent
     signals::signal<StatsSelection> eventStatsRequested;
     signals::signal<wire::HarlenClientConfig> eventConfigChanged;

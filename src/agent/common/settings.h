@@ -54,6 +54,7 @@ public:
     HARLEN_SETTING(Removal, externalUninstallState, setExternalUninstallState, "external_uninstall_state")
     HARLEN_SETTING(uint64_t, maxOfflineDays, setMaxOfflineDays, "max_offline_days", 180)
     HARLEN_SETTING(int64_t, onlineHeartbeat, setOnlineHeartbeat, "online_heartbeat")  // since 1970
+    HARLEN_SETTING(int64_t, secondsInVain, setSecondsInVain, "seconds_in_vain")
     HARLEN_SETTING(int64_t, activeUpdateInterval, setActiveUpdateInterval, "active_update_interval")
     HARLEN_SETTING(int64_t, passiveUpdateInterval, setPassiveUpdateInterval, "passive_update_interval", 86400)
 

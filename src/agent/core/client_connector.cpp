@@ -151,7 +151,8 @@ void CClientConnector::CalcReconnectTimestamp() {
     const int64_t now = clocks::wallSeconds();
     const int epoch = m_store->getInt(reconnectEpoch, randomPhase());
     const int period = reconnectPeriod();
-    const int64_t next = now + period - (now - epoch) % period;
+    // Not (now - epoch), which is negative where the clock says 1970.
+    const int64_t next = now + period - (now + period - epoch % period) % period;
     LOG(NONE, INFO) << "Next reconnect attempt at [" << next << "] which is in [" << next - now
                     << "] seconds.";
     setTime(reconnectTimestamp, next);

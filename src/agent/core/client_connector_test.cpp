@@ -114,6 +114,13 @@ TEST_F(Connector, doesntWaitForTimesOfAClockThatWasWrong) {
     EXPECT_EQ(connector.Decide(), CClientConnector::Connect);
 }
 
+TEST_F(Connector, waitsAlsoIn1970) {
+    setNow(40);
+    CClientConnector connector(m_store, "Active");
+    EXPECT_EQ(connector.Decide(), CClientConnector::Connect);
+    EXPECT_EQ(connector.Decide(), CClientConnector::Wait);
+}
+
 TEST_F(Connector, waitsAlsoWhenNothingCanBeStored) {
     CINIFileConfigDB lost(m_machine.path() + "missing/settings.ini");
     CClientConnector connector(lost, "Active");

@@ -1,13 +1,19 @@
 #include "agent/core/cluster.h"
 
 #include <algorithm>
+#include <memory>
 #include <random>
 #include <ranges>
+#include <set>
+#include <stdexcept>
 
 #include "dato/ar/unarchiver.h"
 #include "log/log.h"
+#include "net/fennor_connection_factory.h"
 #include "runtime/clocks.h"
+#include "runtime/thread.h"
 #include "socket/service_name.h"
+#include "text/strings.h"
 
 namespace harlen {
 namespace {
@@ -65,12 +71,61 @@ auto readable(Reader read) -> decltype(read()) {
     }
 }
 
-void addServiceTargets(AddressList& addresses, const std::string& service) {
+using Names = std::set<std::string, IgnoreCase>;
+
+// Of the appliances that settings name.
+Names knownNames(const Nodes& nodes) {
+    Names names;
+    for (const RClusterNodeInfo& node : nodes)
+        names.insert(node.canonicalHostname);
+    for (const std::string& host : getSiteHosts()) {
+        if (const auto address = net::parseHostPortPair(host))
+            names.insert(address->host());
+    }
+    return names;
+}
+
+// "_harlen._tcp.example.com" is a service of "example.com", and so is what lies below that.
+bool isInDomainOf(const CNetworkServiceName& service, const std::string& host) {
+    std::string domain = toLower(service.toString());
+    domain.erase(0, domain.find('.', domain.find('.') + 1));
+    while (domain.ends_with('.'))
+        domain.pop_back();
+    return ("." + toLower(host)).ends_with(domain);
+}
+
+// Silent DNS servers would hold the service up for half a minute.
+auto resolve(const CNetworkServiceName& service) {
+    const auto targets = std::make_shared<decltype(service.resolve())>();
+    CThread thread;
+    thread.start("srv_record", [targets, service] { *targets = service.resolve(); });
+    if (thread.wait({std::chrono::seconds(5)}))
+        return std::move(*targets);
+    thread.abandon();
+    throw std::runtime_error("no answer in time");
+}
+
+// Whoever answers for DNS chooses the targets, and an appliance has to prove no more than that it
+// is the one that was chosen. So they have to be among those that we would trust anyway.
+void addServiceTargets(AddressList& addresses, const std::string& name, const Names& known) {
+    constexpr int mostUnknown = 20;  // each is tried before the appliances that settings name
     try {
-        for (const auto& targets : std::views::values(CNetworkServiceName(service).resolve())) {
-            for (const net::HostPortPair& target : targets)
-                addresses.add("SRV Address", target.host(), std::to_string(target.port()));
+        const CNetworkServiceName service(name);
+        int unknown = 0;
+        std::vector<std::string> strangers;
+        for (const auto& targets : std::views::values(resolve(service))) {
+            for (const net::HostPortPair& target : targets) {
+                if (known.contains(target.host()) ||
+                    (isInDomainOf(service, target.host()) && ++unknown <= mostUnknown))
+                    addresses.add("SRV Address", target.host(), std::to_string(target.port()));
+                else
+                    strangers.push_back(target.ToString());
+            }
         }
+        if (!strangers.empty())
+            LOG(HARLEN_CLIENT, WARNING)
+                << "left out " << strangers.size() << " targets of " << service.toString()
+                << " as nobody vouches for them, such as " << strangers.front();
     } catch (const std::exception& error) {
         LOG(HARLEN_CLIENT, ERROR) << "exception in SRV record handling -- " << error.what()
                                   << " -- falling back to random";
@@ -95,8 +150,11 @@ std::vector<std::string> buildClusterNodesAddressesToConnect(const HarlenClientS
         return {};
 
     AddressList addresses(nodes);
-    if (const auto preferred = readable([&] { return settings.clusterPreferredNode(); }))
+    Names known = knownNames(nodes);
+    if (const auto preferred = readable([&] { return settings.clusterPreferredNode(); })) {
         addresses.add("Cluster preferred node", *preferred);
+        known.insert(preferred->canonicalHostname);
+    }
 
     const std::string method = settings.clusterNodesChooseMethod();
     auto options = settings.clusterNodesOptions();
@@ -111,7 +169,7 @@ std::vector<std::string> buildClusterNodesAddressesToConnect(const HarlenClientS
             addresses.add("Any Cast Address", host, port);
     }
     if (method == "srv_record")
-        addServiceTargets(addresses, host);
+        addServiceTargets(addresses, host, known);
 
     std::mt19937 random{std::random_device{}()};
     if (method == "timezone_offset")

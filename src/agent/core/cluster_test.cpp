@@ -6,9 +6,12 @@
 #include <ctime>
 
 #include "config/ini_file_config_db.h"
+#include "config/testing.h"
+#include "host/clock.h"
 #include "host/testing.h"
 #include "peers/dns.h"
 
+using namespace std::chrono_literals;
 using testing::ElementsAre;
 using testing::IsEmpty;
 using testing::UnorderedElementsAre;
@@ -88,15 +91,37 @@ TEST_F(Cluster, startsWithANameThatLeadsToIt) {
 }
 
 TEST_F(Cluster, asksTheDomainForItsNodes) {
-    const std::string service = "_harlen._tcp.example";
+    const std::string service = "_harlen._tcp.Example.com";
+    const char* const targets[] = {"n1",        "a.example.com",      "attacker.net", "EXAMPLE.com",
+                                   "site.host", "notexample.com",     "com",          "preferred",
+                                   "10.0.0.1",  "example.com.net.org"};
     const peers::DnsServer dns([&](const std::string& question, const auto& reply) {
-        reply(peers::dnsAnswer(question, {{service, 33, peers::srvData(20, 0, 443, "n1")},
-                                          {service, 33, peers::srvData(10, 0, 443, "other")}}));
+        std::vector<peers::DnsRecord> records;
+        for (const char* target : targets)
+            records.push_back(
+                {service, 33, peers::srvData(uint16_t(100 - records.size()), 0, 443, target)});
+        reply(peers::dnsAnswer(question, records));
     });
     m_machine.set({{"dnsServer", dns.address()}});
-    m_settings.setClusterNodes({node(1, true), node(2, true)});
+    const TestSite site{{"HOSTS", "site.host:8443"}};
+    m_settings.setClusterNodes({node(1, true)});
+    m_settings.setClusterPreferredNode(RClusterNodeInfo{9, false, "preferred", 443, false, 0});
     choose("srv_record", {{"hostname", service}, {"port", "443"}});
-    EXPECT_THAT(addresses(), ElementsAre("other:443", "n1:443", "n2:443"));
+    EXPECT_THAT(addresses(), ElementsAre("preferred:443", "site.host:443", "EXAMPLE.com:443",
+                                         "a.example.com:443", "n1:443", "preferred:443"));
+}
+
+TEST_F(Cluster, doesNotWaitForSilentDnsServers) {
+    const peers::DnsServer dns([](const std::string&, const auto&) {
+        std::this_thread::sleep_for(100ms);  // until somebody waits
+        host::shiftClocks(0s, 5s);
+    });
+    m_machine.set({{"dnsServer", dns.address()}});
+    m_settings.setClusterNodes({node(1, true)});
+    choose("srv_record", {{"hostname", "_harlen._tcp.example"}});
+    const auto begin = std::chrono::steady_clock::now();
+    EXPECT_THAT(addresses(), ElementsAre("n1:443"));
+    EXPECT_LT(std::chrono::steady_clock::now() - begin, 4s);
 }
 
 TEST_F(Cluster, replacesDamagedNodes) {

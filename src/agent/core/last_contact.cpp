@@ -1,6 +1,7 @@
 #include "agent/core/last_contact.h"
 
-#include "log/log.h"
+#include <algorithm>
+
 #include "runtime/clocks.h"
 
 namespace harlen {
@@ -12,6 +13,18 @@ constexpr int64_t aDay = 86400;
 
 void LastContact::renew() {
     m_time = clocks::monotonicSeconds();
+    forgetTimeInVain();
+}
+
+void LastContact::missForAMinute() {
+    if (!isTooOld())
+        return forgetTimeInVain();
+    m_settings.setSecondsInVain(std::clamp<int64_t>(m_settings.secondsInVain(), 0, aDay) + 60);
+}
+
+void LastContact::forgetTimeInVain() {
+    if (m_settings.secondsInVain() != 0)
+        m_settings.setSecondsInVain(0);
 }
 
 int64_t LastContact::time() const {
@@ -32,16 +45,18 @@ bool LastContact::isTooOld() const {
     return last != 0 && days < uint64_t(now / aDay) && last < now - int64_t(days) * aDay;
 }
 
-void LastContact::store() {
+bool LastContact::isLost() const {
+    return isTooOld() && m_settings.secondsInVain() >= aDay;
+}
+
+bool LastContact::store() {
     const int64_t last = time();
-    if (last == 0)
-        return;
     constexpr int tolerance = 10;  // the clocks aren't read at the same moment
     const int64_t stored = m_settings.onlineHeartbeat();
     // An upgrade sets it ahead, to be given time.
     const bool isRight = stored >= last - tolerance && stored <= clocks::wallSeconds() + aDay;
     // Also when it is right, as this brings along what the disk couldn't take before.
-    m_settings.setOnlineHeartbeat(isRight ? stored : last);
+    return m_settings.setOnlineHeartbeat(isRight ? stored : last);
 }
 
 }  // namespace harlen

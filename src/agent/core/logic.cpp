@@ -87,7 +87,6 @@ void HarlenClientLogic::setDisabled() {
         return;
     }
     m_isEnabled = false;
-    m_tryingSince.reset();
     if (isConnected()) {
         m_stats.sendAll();  // says why the agent leaves
         m_session.disconnect();
@@ -103,9 +102,6 @@ bool HarlenClientLogic::isEnableActionAvailable(const HarlenClientSettings& sett
 void HarlenClientLogic::housekeeping(const HarlenClientSettings& now) {
     if (!std::exchange(m_hasSystemId, true))
         makeSystemId();
-    const int64_t time = clocks::monotonicSeconds();
-    if (time - std::exchange(m_lastHousekeeping, time) > aMinute)
-        m_tryingSince.reset();  // the machine has slept
     guarded([&] {
         TRACE(HARLEN_CLIENT, DBG1, "harlen::HarlenClientLogic::housekeeping_droneOrUser");
         m_session.start();
@@ -138,6 +134,8 @@ void HarlenClientLogic::makeSystemId() {
 void HarlenClientLogic::keepContact() {
     if (isConnected())
         m_lastContact.renew();
+    else if (m_isEnabled)
+        m_lastContact.missForAMinute();
     m_lastContact.store();
     KeptId::storeAll();
 }
@@ -181,8 +179,8 @@ void HarlenClientLogic::consult(CClientConnector& policy, const HarlenClientSett
             m_proxySearch.start(false);
             break;
         case CClientConnector::Respawn:
-            // What the disk can't take would be lost, and trying to connect would begin anew.
-            if (!m_lastContact.isTooOld() && canStore())
+            // What the disk can't take would be lost.
+            if (m_lastContact.store())
                 m_process.respawn();
             break;
         case CClientConnector::Wait:
@@ -193,40 +191,31 @@ void HarlenClientLogic::consult(CClientConnector& policy, const HarlenClientSett
 bool HarlenClientLogic::isCheckInDue() const {
     const int64_t now = clocks::wallSeconds();
     const int64_t last = m_lastContact.time();
-    const int64_t interval = m_settings.passiveUpdateInterval();
     // A contact that lies ahead is one of a clock that was wrong.
-    return m_mustCheckIn || last > now + aDay || now > later(last, interval > 0 ? interval : aDay);
+    return m_mustCheckIn || last > now + aDay ||
+           now > later(last, m_settings.passiveUpdateInterval());
 }
 
 void HarlenClientLogic::async_connect() {
     TRACE(HARLEN_CLIENT, DBG1, "harlen::HarlenClientLogic::async_connect");
-    if (isExpired()) {
-        unharl("");
-    } else if (m_state == HarlenClientState::Disconnected) {
-        LOG(HARLEN_CLIENT, INFO) << "starting the connection attempt";
-        m_session.requestConnect();
-    }
+    if (m_state != HarlenClientState::Disconnected)
+        return;
+    LOG(HARLEN_CLIENT, INFO) << "starting the connection attempt";
+    m_session.requestConnect();
 }
 
-// Whether the appliance may have forgotten this agent, and can't be reached to ask it.
-bool HarlenClientLogic::isExpired() {
-    constexpr int64_t patience = 7200;  // the network may not be there yet, nor the clock right
-    const int64_t now = clocks::monotonicSeconds();
-    if (!m_tryingSince)
-        m_tryingSince = now;
-    if (now - *m_tryingSince <= patience || !m_lastContact.isTooOld())
-        return false;
-    if (!canStore()) {
+void HarlenClientLogic::onAttemptFailed() {
+    if (m_process.connectionFactory().isDateWrong())
+        return m_lastContact.forgetTimeInVain();
+    if (!m_lastContact.isLost())
+        return;
+    if (!m_lastContact.store()) {
         LOG(HARLEN_CLIENT, WARNING) << "not uninstalling, since the last contact may not be stored";
-        return false;
+        return;
     }
     LOG(HARLEN_CLIENT, NOTICE) << "we haven't connected in the last " << m_lastContact.allowedDays()
                                << " days -- uninstalling";
-    return true;
-}
-
-bool HarlenClientLogic::canStore() {
-    return m_settings.db().setValue("disk_checked", std::to_string(clocks::wallSeconds()));
+    unharl("");
 }
 
 bool HarlenClientLogic::isAnotherNodeKnown() const {
@@ -305,12 +294,13 @@ void HarlenClientLogic::onConnectionStatusChanged(HarlenClientState state) {
         if (m_settings.unharlOnAuthFailure())
             m_settings.setUnharlOnAuthFailure(false);
         m_connectedSince = clocks::monotonicSeconds();
-        m_tryingSince.reset();
         m_mustCheckIn = false;
         keepContact();
     } else if (state == HarlenClientState::Disconnected) {
         if (before == HarlenClientState::Connected)
             onConnectionEnded();
+        else
+            onAttemptFailed();
         if (m_process.connectionFactory().shouldSlowDown())
             m_activePolicy.SlowDown(3600);
     }

@@ -94,8 +94,7 @@ private:
     bool haveInterfacesChanged();
     bool hasUserChanged();
     void async_connect();
-    bool isExpired();
-    bool canStore();
+    void onAttemptFailed();
     bool isAnotherNodeKnown() const;
     void reconnectToCluster();
 
@@ -118,8 +117,6 @@ private:
     bool m_isInformingServer = false;  // that the agent is to be removed
 
     // Monotonic seconds
-    int64_t m_lastHousekeeping = 0;
-    std::optional<int64_t> m_tryingSince;  // to connect, without success
     int64_t m_connectedSince = 0;
     int64_t m_lastMove = -60;  // to another node of the cluster
     int64_t m_nextChangeCheck;

@@ -6,6 +6,7 @@
 #include "agent/common/testing.h"
 #include "config/testing.h"
 #include "host/clock.h"
+#include "host/test_certificates.h"
 #include "log/config.h"
 #include "peers/appliance.h"
 
@@ -90,8 +91,8 @@ TEST_F(Logic, staysConnectedWhileItIsActive) {
 TEST_F(Logic, isGoneWhenItHasTriedLongEnoughToComeBack) {
     const auto pass = [this](std::chrono::seconds time) {
         std::string asked;
-        for (; time > 0s && asked.empty(); time -= 50s) {
-            host::shiftClocks(50s, 50s);
+        for (; time > 0s && asked.empty(); time -= 1min) {
+            host::shiftClocks(1min, 1min);
             housekeeping();
             for (std::string next; !(next = nextNow()).empty();)
                 if (!next.starts_with("onConnectionStateChanged"))
@@ -102,17 +103,42 @@ TEST_F(Logic, isGoneWhenItHasTriedLongEnoughToComeBack) {
     m_appliance.on("upgrade", {"answer 404"});
     m_settings.setOnlineHeartbeat(clocks::wallSeconds() - 25 * 3600);
     m_settings.setMaxOfflineDays(1);
-    m_settings.db().setValue("client_count", "1000000000", "ActiveReconnect");  // tries each hour
+    m_settings.setSecondsInVain(22 * 3600);                                 // at earlier starts
+    m_settings.db().setValue("client_count", "360000", "ActiveReconnect");  // tries each 20 minutes
+    m_settings.db().setValue("respawn_interval", "100000", "ActiveReconnect");
     start();
     EXPECT_EQ(pass(110min), "");
     host::shiftClocks(5h, 5h);  // asleep
-    EXPECT_EQ(pass(110min), "");
+    EXPECT_EQ(pass(5min), "");
 
     {
         const host::FileSizeLimit fullDisk(0);
-        EXPECT_EQ(pass(80min), "");
+        EXPECT_EQ(pass(50min), "");
     }
-    EXPECT_EQ(pass(70min), "unharl ");
+    EXPECT_EQ(pass(30min), "unharl ");
+}
+
+TEST_F(Logic, staysWhenOnlyTheDateKeepsItFromItsAppliance) {
+    const host::TestCertificates certificates(m_machine);
+    certificates.run({"openssl", "x509", "-in", certificates.pem("appliance/authority"), "-signkey",
+                      certificates.key("appliance/authority"), "-days", "-1", "-out",
+                      certificates.pem("expired")});
+    const auto attempt = [&] {
+        m_settings.setOnlineHeartbeat(1);
+        m_settings.setSecondsInVain(aDay);
+        start();
+        EXPECT_EQ(m_process.next(), "onConnectionStateChanged connecting");
+        EXPECT_EQ(m_process.next(), "onConnectionStateChanged disconnected");
+        return nextNow();
+    };
+    m_site.trust({certificates.der("expired")});
+    EXPECT_EQ(attempt(), "");
+    EXPECT_EQ(m_settings.secondsInVain(), 0);
+
+    onQueue([this] { m_logic.reset(); });
+    m_settings.db().deleteSection("ActiveReconnect");
+    m_site.trust({});
+    EXPECT_EQ(attempt(), "unharl ");
 }
 
 TEST_F(Logic, checksInWhenItIsDue) {
@@ -134,6 +160,11 @@ TEST_F(Logic, checksInWhenItIsDue) {
     expectCheckIn();
 
     host::shiftClocks(3601s, 3601s);
+    housekeeping();
+    expectCheckIn();
+
+    m_settings.setPassiveUpdateInterval(0);
+    host::shiftClocks(1000s, 1000s);  // when the policy lets it
     housekeeping();
     expectCheckIn();
 

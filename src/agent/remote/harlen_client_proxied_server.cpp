@@ -1,6 +1,24 @@
 #include "agent/remote/harlen_client_proxied_server.h"
 
+#include "host/session.h"
+#include "log/log.h"
+
 using namespace harlen::remote;
+
+namespace {
+
+// Whether the user who sits at the console makes the call that is being served. Others would have
+// the appliance shown what they make up.
+bool isFromConsole(const dato::rp::Server& server) {
+    const std::string& caller = dato::rp::Server::currentInvokation().address;
+    const auto console = host::consoleUser();
+    if (console && server.transport().peerIdentity(caller).uid == host::userId(console->user->uid))
+        return true;
+    LOG(HARLEN_CLIENT, WARNING) << "ignoring console stats of somebody who isn't there";
+    return false;
+}
+
+}  // namespace
 
 // The order is that in which the log has the names.
 HarlenClientProxiedServer::HarlenClientProxiedServer(HarlenClient& agent, dato::rp::Server& server)
@@ -31,7 +49,9 @@ HarlenClientProxiedServer::HarlenClientProxiedServer(HarlenClient& agent, dato::
 
     m_offer.function(names::requestSendStats, [&] { agent.requestSendStats(); });
     m_offer.event(names::consoleStatsRequested, agent.eventConsoleStatsRequested);
-    m_offer.function(names::submitConsoleStats,
-                     [&](const wire::HarlenClient& record) { agent.submitConsoleStats(record); });
+    m_offer.function(names::submitConsoleStats, [&](const wire::HarlenClient& record) {
+        if (isFromConsole(server))
+            agent.submitConsoleStats(record);
+    });
     m_offer.event(names::farewell, eventFarewell);
 }

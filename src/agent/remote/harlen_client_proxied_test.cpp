@@ -12,6 +12,7 @@
 #include "dato/rp/testing.h"
 #include "host/test_process.h"
 #include "host/testing.h"
+#include "host/user.h"
 #include "log/config.h"
 #include "state/testing.h"
 
@@ -77,6 +78,9 @@ protected:
         Call<void()>(m_user.client, "sync")();
         m_user.context.processEvents();
         m_user.context.processEvents();
+    }
+    void setConsoleUser(const std::string& name) {
+        m_machine.set({{"consoleSession", 2}, {"sessions", {{{"id", 2}, {"user", name}}}}});
     }
 
     host::TestHost m_machine;
@@ -185,6 +189,7 @@ TEST_F(ProxiedTest, showsTheActions) {
 }
 
 TEST_F(ProxiedTest, passesOnWhatIsAskedOfTheAgent) {
+    setConsoleUser(host::processUser().name);
     HarlenClientProxied mirror(m_user.client);
     mirror.ready();
     wire::HarlenClient record;
@@ -236,6 +241,13 @@ TEST_F(ProxiedTest, hearsWhatTheServiceWants) {
     m_shown->eventFarewell();
     settle();
     EXPECT_EQ(heard, selection.toString() + " farewell");
+}
+
+TEST_F(ProxiedTest, believesOnlyWhoSitsAtTheConsole) {
+    setConsoleUser("daemon");
+    const Call<void(const wire::HarlenClient&)> submit(m_user.client, "submitConsoleStats");
+    submit({});
+    EXPECT_EQ(m_agent.takeNotes(), "");
 }
 
 TEST_F(ProxiedTest, aFailureLeavesNothingBehind) {

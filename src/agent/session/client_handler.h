@@ -29,6 +29,7 @@ public:
     ~ThinHarlenClientHandler() override;
 
     void onStart(laspio::Stream& stream) override;
+    void onTimeout() override { m_events.eventTimeout.emit(); }
 
 private:
     template <class Signal, class Slot>

@@ -13,7 +13,13 @@ namespace harlen {
 HarlenClientProtocolThread::HarlenClientProtocolThread(HarlenClientLogicInterface& logic)
     : m_logic(logic) {
     m_events.eventConnectionState.connect(&m_slots, [this](HarlenClientState state) {
-        m_hasLoggedIn |= state == HarlenClientState::Connected;
+        if (state == HarlenClientState::Connected)
+            m_loginTime = clocks::monotonicSeconds();
+    });
+    m_events.eventTimeout.connect(&m_slots, [this] {
+        constexpr int64_t soon = 300;
+        if (m_loginTime && clocks::monotonicSeconds() - *m_loginTime < soon)
+            m_loginTime.reset();
     });
     m_events.eventUpgradeRequested.connect(
         &m_slots, [this](const std::string& name, bool reset) { onUpgradeRequested(name, reset); });
@@ -77,7 +83,7 @@ void HarlenClientProtocolThread::run() {
             continue;
         }
 
-        m_hasLoggedIn = false;
+        m_loginTime.reset();
         m_events.eventConnectionState.emit(HarlenClientState::Connecting);
         try {
             serve(hosts[next]);
@@ -85,7 +91,7 @@ void HarlenClientProtocolThread::run() {
             LOG(HARLEN_CLIENT, ERROR)
                 << "caught exception in connection thread -- ignoring -- " << error.what();
         }
-        if (!m_hasLoggedIn || m_logic.isConnectionThresholdExceeded())
+        if (!m_loginTime || m_logic.isConnectionThresholdExceeded())
             next = (next + 1) % hosts.size();
         {
             const std::lock_guard lock(m_mutex);
@@ -104,8 +110,10 @@ bool HarlenClientProtocolThread::waitForRequest() {
 
 std::vector<std::string> HarlenClientProtocolThread::applianceHosts() const {
     std::vector<std::string> hosts = m_logic.getClusterNodesAddresses();
-    std::ranges::copy(getSiteHosts(), std::back_inserter(hosts));
-    std::erase(hosts, "");
+    for (std::string& host : getSiteHosts()) {
+        if (!host.empty() && std::ranges::find(hosts, host) == hosts.end())
+            hosts.push_back(std::move(host));
+    }
     return hosts;
 }
 

@@ -4,6 +4,7 @@
 #include <condition_variable>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -26,7 +27,8 @@ namespace harlen {
 //     session.start();
 //     session.requestConnect();
 //
-// With several appliances the next attempt goes to the next one, unless the last was successful.
+// With several appliances the next attempt goes to the next one, unless the last was successful:
+// the appliance has let the agent in, and didn't fall silent soon after.
 // The destructor ends the connection, and an upgrade that runs.
 class HarlenClientProtocolThread {
 public:
@@ -77,7 +79,7 @@ private:
     std::atomic<bool> m_isWorking = false;
 
     // Of the thread itself
-    bool m_hasLoggedIn = false;  // in the last attempt
+    std::optional<int64_t> m_loginTime;  // monotonic seconds; none: the last attempt failed
     std::unique_ptr<HarlenClientUpgradeThread> m_upgradeThread;
 
     Worker m_wakeups{"wakeup"};  // of other machines

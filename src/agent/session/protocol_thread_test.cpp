@@ -1,4 +1,5 @@
 #include "agent/session/protocol_thread.h"
+#include "host/clock.h"
 
 #include "agent/session/testing.h"
 #include "platform/environment.h"
@@ -86,6 +87,23 @@ TEST_F(SessionThread, waitsForAnApplianceToConnectTo) {
     EXPECT_EQ(m_agent.next({std::chrono::milliseconds(100)}), "");
     m_site.set("HOSTS", m_appliance.host());
     EXPECT_EQ(m_agent.next(), "connecting");
+}
+
+TEST_F(SessionThread, leavesAnApplianceThatFallsSilentAfterTheLogin) {
+    const std::string other = "127.0.0.1:" + std::to_string(m_appliance.port());
+    m_agent.clusterNodes = {m_appliance.host()};
+    m_site.set("HOSTS", m_appliance.host() + "//" + other);
+    const auto pass = [](std::chrono::seconds time) { host::shiftClocks(time, time); };
+    logIn();
+    pass(std::chrono::seconds(61));
+    EXPECT_EQ(m_agent.next(), "disconnected");
+    logIn();
+    EXPECT_EQ(m_session.currentHost(), other);
+
+    pass(std::chrono::minutes(10));
+    EXPECT_EQ(m_agent.next(), "disconnected");
+    logIn();
+    EXPECT_EQ(m_session.currentHost(), other);
 }
 
 }  // namespace

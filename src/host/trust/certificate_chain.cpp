@@ -58,9 +58,11 @@ ErrorCode verifyChain(X509_STORE& store, X509* certificate, STACK_OF(X509) * oth
     if (!context || !X509_STORE_CTX_init(context.get(), &store, certificate, others))
         return Error::ChainIncomplete;
     constexpr int levelOfTls = 2;  // refuses keys and digests that are too weak
-    X509_VERIFY_PARAM_set_auth_level(X509_STORE_CTX_get0_param(context.get()), levelOfTls);
+    X509_VERIFY_PARAM* const parameters = X509_STORE_CTX_get0_param(context.get());
+    X509_VERIFY_PARAM_set_auth_level(parameters, levelOfTls);
     const auto now = std::chrono::floor<std::chrono::seconds>(wallTime());
-    X509_STORE_CTX_set_time(context.get(), 0, now.count());
+    if (!(X509_VERIFY_PARAM_get_flags(parameters) & X509_V_FLAG_NO_CHECK_TIME))
+        X509_VERIFY_PARAM_set_time(parameters, now.count());
     return X509_verify_cert(context.get()) == 1 ? 0
                                                 : codeOf(X509_STORE_CTX_get_error(context.get()));
 }

@@ -55,6 +55,8 @@ ErrorCode check(const ChainQuestion& question, X509_STORE& trusted) {
         other.release();
     }
 
+    if (question.ignoreDate)
+        X509_STORE_set_flags(&trusted, X509_V_FLAG_NO_CHECK_TIME);
     X509_VERIFY_PARAM* parameters = X509_STORE_get0_param(&trusted);
     X509_STORE_set_purpose(&trusted, X509_PURPOSE_SSL_SERVER);
     if (question.hostName && !expectName(parameters, *question.hostName))

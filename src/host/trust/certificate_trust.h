@@ -17,6 +17,7 @@ struct ChainQuestion {
     std::vector<std::string> intermediates;  // what the server sent besides
     std::optional<std::string> hostName;     // or an IP address; without one any name will do
     bool checkRevocation = false;            // against the lists in `trust/revoked/`
+    bool ignoreDate = false;
 };
 
 // Whether the certificate can be trusted. Nothing is fetched from the network.

@@ -44,6 +44,7 @@ TEST_F(CertificateTrust, restsOnTheMachinesRoots) {
     EXPECT_EQ(checkChain(server), Error::Expired);
     host::shiftClocks(-32 * 24h, 0s);
     EXPECT_EQ(checkChain(server), Error::Expired);
+    EXPECT_EQ(checkChain({der("server"), {der("middle")}, "pc.example.com", false, true}), 0u);
     host::shiftClocks(24h, 0s);
 }
 
