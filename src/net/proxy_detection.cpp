@@ -115,10 +115,12 @@ bool CConnectionFactory::proxyDetectAsConsoleUser(const Hosts& hosts, int timeou
     LOG(NONE, DBG3) << "Copying any global manual sections to temp file";
     HandedSettings order;
     const auto known = order.openSection(m_name);
+    ProxyConfigDB handed(*known, m_protectionLevel);
     for (const ProxyConfigEntry& entry : proxies().Get({}, ProxyConfigDB::GlobalManual)) {
         LOG(NONE, DBG3) << "Copying global manual for [" << entry.proxy.ToURI() << "]";
-        ProxyConfigDB(*known, m_protectionLevel).Add({}, ProxyConfigDB::GlobalManual, entry);
+        handed.Add({}, ProxyConfigDB::GlobalManual, entry);
     }
+    m_known->copyFactsTo(*handed.known());
     auto text = detectInNewProcessOfAnyone(
         {hosts, timeoutSeconds, m_name, m_protectionLevel, order.text()});
     if (!text)

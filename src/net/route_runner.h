@@ -11,8 +11,8 @@
 struct RouteResults {
     std::unique_ptr<CTCPSocket> socket;  // none after a ping
     size_t worked = 0;
-    std::vector<ProxyCandidate> wantPassword;
-    bool slowDown = false;  // somewhere the appliance had too much to do
+    std::vector<ProxyCandidate> wantPassword;  // in the order in which they were gathered
+    bool slowDown = false;                     // somewhere the appliance had too much to do
 };
 
 constexpr size_t mostPings = 30;  // through proxies of one search, not counting those of scripts

@@ -152,6 +152,8 @@ void HarlenClientProtocolThread::serve(const std::string& host) {
         m_eventLoop.runnableContext().getQueue().enqueue([this] { m_eventLoop.stop(); });
     });
     m_eventLoop.run();
+    if (m_hasLoggedIn || !AThread::current().isStopRequested())
+        m_logic.processInterface().connectionFactory().judgeConnection(host, m_hasLoggedIn);
 }
 
 void HarlenClientProtocolThread::onEndpointJobRequested(const std::string& job) {
