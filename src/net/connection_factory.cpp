@@ -112,8 +112,9 @@ std::unique_ptr<CTCPSocket> CConnectionFactory::connectPrivateAllowAutoProxy(
 }
 
 bool CConnectionFactory::isSearchDue(const Hosts& hosts) {
-    constexpr int64_t aQuarter = 900, aDay = 86400;
-    if (clocks::isRecent(connectionEventTime(hosts, ProxySearch), aQuarter) || !isNetworkThere())
+    constexpr int64_t aQuarter = 900, anHour = 3600, aDay = 86400;
+    const int64_t lastSearch = connectionEventTime(hosts, ProxySearch);
+    if (clocks::isRecent(lastSearch, aQuarter) || !isNetworkThere())
         return false;
     if (m_slowDown)  // so there is a way
         return false;
@@ -121,6 +122,11 @@ bool CConnectionFactory::isSearchDue(const Hosts& hosts) {
     if (!clocks::isRecent(last, aDay)) {
         LOG(SOCK_PROXY, DBG1) << "4 re-detecting proxy because it's been more than 24 hours ["
                               << clocks::wallSeconds().value << " - " << last << "]";
+        return true;
+    }
+    if (!clocks::isRecent(connectionEventTime(hosts, ConnectFailure), anHour) &&
+        !clocks::isRecent(lastSearch, anHour)) {
+        LOG(SOCK_PROXY, DBG1) << "4 re-detecting proxy because there has been no way for an hour";
         return true;
     }
     if (m_store->getValue(networkKey, {}, connectionEventsSection(hosts)) ==
@@ -251,6 +257,10 @@ std::string CConnectionFactory::connectionEventsSection(const Hosts& hosts) {
 }
 
 void CConnectionFactory::recordConnectionEvent(const Hosts& hosts, Event event) {
+    // The first failure counts: that is how long there has been no way.
+    if (event == ConnectFailure &&
+        connectionEventTime(hosts, ConnectFailure) > connectionEventTime(hosts, ConnectSuccess))
+        return;
     m_store->setValue(eventKeys[event], std::to_string(clocks::wallSeconds().value),
                       connectionEventsSection(hosts));
 }

@@ -92,7 +92,7 @@ private:
         ProxyDetect,  // that has found a way
         ProxySearch,  // after a failure to connect, whatever came of it
         ConnectSuccess,
-        ConnectFailure,
+        ConnectFailure,  // the first since a success
     };
 
     // Those that can be read.

@@ -354,6 +354,14 @@ TEST_F(Factory, looksForProxiesWhereTheyMayBeOthers) {
     host::shiftClocks(901s, 0s);
     EXPECT_FALSE(searches("proxySearch"));
 
+    // But each hour when nothing helps.
+    host::shiftClocks(1h, 0s);
+    EXPECT_TRUE(searches("proxySearch"));
+    host::shiftClocks(59min, 0s);
+    EXPECT_FALSE(searches("proxySearch"));
+    host::shiftClocks(1min, 0s);
+    EXPECT_TRUE(searches("proxySearch"));
+
     // One that finds no way doesn't count.
     prescribed.deleteValue("host");
     moveTo("10.2.0.5/24");
