@@ -24,24 +24,6 @@ bool isSame(const std::shared_ptr<ICredential>& a, const std::shared_ptr<ICreden
             secureWideToUtf8(first->getPassword()) == secureWideToUtf8(second->getPassword()));
 }
 
-// False when it couldn't be stored.
-bool writeCredential(AConfigDB& store, const std::string& section,
-                     const std::shared_ptr<ICredential>& given, char level) {
-    const auto credential = toUsernamePasswordCredential(given);
-    const auto password = credential && credential->isValid()
-                              ? secureWideToUtf8(credential->getPassword())
-                              : security::WipedVector<char>();
-    if (password.size() <= 1) {  // the NUL
-        store.deleteValue("ProxyUser", section);
-        store.deleteValue("ProxyPass", section);
-        return true;
-    }
-    const std::string user = toUtf8(credential->getUsername());
-    return store.setSecureValue("ProxyUser", {user.data(), user.size(), level}, section) &&
-           store.setSecureValue("ProxyPass", {password.data(), password.size() - 1, level},
-                                section);
-}
-
 }  // namespace
 
 std::shared_ptr<ICredential> makeProxyCredential(std::string_view user, char* password,
@@ -63,6 +45,28 @@ std::shared_ptr<ICredential> readProxyCredential(AConfigDB& store, const std::st
     if (password.empty())
         return nullptr;
     return makeProxyCredential(name, password.data(), password.size());
+}
+
+bool writeProxyCredential(AConfigDB& store, const std::string& section,
+                          const std::shared_ptr<ICredential>& given, char protectionLevel) try {
+    const auto credential = toUsernamePasswordCredential(given);
+    const auto password = credential && credential->isValid()
+                              ? secureWideToUtf8(credential->getPassword())
+                              : security::WipedVector<char>();
+    if (password.size() <= 1) {  // the NUL
+        store.deleteValue("ProxyUser", section);
+        store.deleteValue("ProxyPass", section);
+        return true;
+    }
+    const std::string user = toUtf8(credential->getUsername());
+    const security::SecureBuffer name(user.data(), user.size(), protectionLevel);
+    const security::SecureBuffer secret(password.data(), password.size() - 1, protectionLevel);
+    return store.setSecureValue("ProxyUser", name, section) &&
+           store.setSecureValue("ProxyPass", secret, section);
+} catch (const std::exception& error) {
+    LOG(SOCK_PROXY, ERROR) << "can't store a proxy's password in " << section << " -- "
+                           << error.what();
+    return false;
 }
 
 std::shared_ptr<ICredential> KnownProxies::credential(const ProxyServer& proxy) {
@@ -173,7 +177,7 @@ void KnownProxies::copyCredentialFrom(KnownProxies& other, const ProxyServer& pr
     const std::scoped_lock lock(m_mutex, other.m_mutex);
     const Record& theirs = other.at(proxy);
     Record& ours = at(proxy);
-    if (!theirs.credential || (ours.credential && ours.refusals == 0))
+    if (!theirs.credential || ours.isRight)
         return;
     const bool isStored = ours.isStored && isSame(ours.credential, theirs.credential);
     ours = theirs;
@@ -187,7 +191,7 @@ KnownProxies::Record& KnownProxies::at(const ProxyServer& proxy) {
 
 KnownProxies::Record& KnownProxies::at(const std::string& name) {
     // What is stored can be read again.
-    if (m_records.size() > mostRecords)
+    if (m_records.size() > mostRecords && !m_records.contains(name))
         std::erase_if(m_records, [](const auto& known) {
             return known.second.isStored && !known.second.isOnTrial;
         });
@@ -213,20 +217,19 @@ void KnownProxies::write(const ProxyServer& proxy) {
     write(name, at(name));
 }
 
-void KnownProxies::write(const std::string& name, Record& record) {
-    try {
-        if (m_store->listKeys(name).empty())
-            makeRoom();
-        m_store->setInt("refusals", record.refusals, name);
-        m_store->setValue("refused", std::to_string(record.refused), name);
-        m_store->setValue("hidden", std::to_string(record.hidden), name);
-        m_store->setInt("clear", record.isClear, name);
-        m_store->setInt("useless", record.isUseless, name);
-        if (!record.isStored)
-            record.isStored = writeCredential(*m_store, name, record.credential, m_protectionLevel);
-    } catch (const std::exception& error) {
-        LOG(SOCK_PROXY, ERROR) << "can't store the password of " << name << " -- " << error.what();
-    }
+void KnownProxies::write(const std::string& name, Record& record) try {
+    if (m_store->listKeys(name).empty())
+        makeRoom();
+    m_store->setInt("refusals", record.refusals, name);
+    m_store->setValue("refused", std::to_string(record.refused), name);
+    m_store->setValue("hidden", std::to_string(record.hidden), name);
+    m_store->setInt("clear", record.isClear, name);
+    m_store->setInt("useless", record.isUseless, name);
+    if (!record.isStored)
+        record.isStored =
+            writeProxyCredential(*m_store, name, record.credential, m_protectionLevel);
+} catch (const std::exception& error) {
+    LOG(SOCK_PROXY, ERROR) << "can't store what is known of " << name << " -- " << error.what();
 }
 
 // Forgets what is worth least. A password can't be found again.

@@ -48,7 +48,7 @@ public:
 
     // For a process that mustn't see the passwords: all but those.
     void copyFactsTo(KnownProxies& other);
-    // Takes the other's password, unless there is one that hasn't been refused.
+    // Takes the other's password, unless the proxy has accepted the one that is there.
     void copyCredentialFrom(KnownProxies& other, const ProxyServer& proxy);
 
 private:
@@ -86,5 +86,8 @@ std::shared_ptr<ICredential> makeProxyCredential(std::string_view user, char* pa
 // What a section of a store holds. None when a part is missing.
 std::shared_ptr<ICredential> readProxyCredential(AConfigDB& store, const std::string& section,
                                                  char protectionLevel);
+// False when it can't be stored, which is logged.
+bool writeProxyCredential(AConfigDB& store, const std::string& section,
+                          const std::shared_ptr<ICredential>& credential, char protectionLevel);
 
 }  // namespace net

@@ -94,7 +94,7 @@ void ProxyConfigDB::Add(const HostPortPair& destination, EntryKind kind,
         m_known->setCredential(entry.proxy, entry.credential);
     const std::string section = sectionName(destination, kind);
     std::vector<ProxyConfigEntry> entries = Get(destination, kind);
-    if (!entries.empty() && entries.back().proxy == entry.proxy)
+    if (!entries.empty() && entries.back().proxy == entry.proxy && !entries.back().credential)
         return;  // most connections come about like the one before; spare the disk
     if (kind != Detected)
         return write(section, entry);
@@ -205,7 +205,7 @@ std::optional<ProxyConfigEntry> ProxyConfigDB::read(const std::string& section) 
     entry.credential = m_known->credential(entry.proxy);
     if (entry.credential)
         return entry;
-    // Earlier versions kept it here.
+    // Earlier versions keep it only here.
     try {
         entry.credential = net::readProxyCredential(m_store, section, m_protectionLevel);
         if (entry.credential)
@@ -221,6 +221,9 @@ void ProxyConfigDB::write(const std::string& section, const ProxyConfigEntry& en
     LOG(SOCK_PROXY, DBG1) << "Saving " << text << " to " << section;
     m_store.deleteSection(section);
     m_store.setValue("Proxy", text, section);
+    // For versions that look for it here.
+    net::writeProxyCredential(m_store, section, m_known->credential(entry.proxy),
+                              m_protectionLevel);
 }
 
 void ProxyConfigDB::rewriteDetected(const std::string& section,

@@ -20,8 +20,7 @@ struct ProxyConfigEntry {
 // the same store, each with an object of its own: each call is complete in itself. Here the names
 // of proxies ignore the case of letters, and all direct connections are one.
 //
-// The passwords don't lie with the entries but with the known proxies: one is good for all hosts
-// behind its proxy.
+// An entry's password is that of the known proxy, which is good for all hosts behind it.
 class ProxyConfigDB {
 public:
     enum EntryKind {

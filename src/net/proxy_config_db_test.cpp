@@ -65,7 +65,7 @@ TEST_F(ProxyStore, keepsPasswordsOfEveryProtection) {
     for (const char level : {'n', 's'}) {
         open(level).Add(m_host, ProxyConfigDB::HostManual,
                         {ProxyServer::FromString("p:1"), credential("CORP\\ada", "p\u00E4ss;")});
-        const auto stored = m_store.getStored("ProxyPass", "Known\\PROXY p:1")->text;
+        const auto stored = m_store.getStored("ProxyPass", "a:443\\Manual")->text;
         EXPECT_EQ(stored.starts_with("~!sv1~"), level == 's') << stored;
         EXPECT_THAT(entries(ProxyConfigDB::HostManual),
                     ElementsAre("PROXY p:1 CORP\\ada/p\u00E4ss;"));

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <QDialog>
+#include <QLabel>
 #include <QLineEdit>
 #include <QTimer>
 #include <functional>
@@ -46,7 +47,10 @@ void enter(QDialog& dialog, const QString& name, const QString& password) {
 TEST(ProxyGUIQT, returnsWhatTheUserEnters) {
     TestApplication application;
     ProxyGUIQT prompt;
-    whenAsked([](QDialog& dialog) { enter(dialog, "ada", "pä𝄞"); });
+    whenAsked([](QDialog& dialog) {
+        EXPECT_EQ(dialog.findChild<QLabel*>("proxyLabel")->text(), "proxy:3128");
+        enter(dialog, "ada", "pä𝄞");
+    });
     EXPECT_EQ(shown(prompt.getCredentials("proxy:3128", {})), "ada:pä𝄞 in 10");
     whenAsked([](QDialog& dialog) { enter(dialog, "", ""); });
     EXPECT_EQ(shown(prompt.getCredentials("proxy:3128", {})), ": in 2");
