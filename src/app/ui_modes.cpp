@@ -36,8 +36,9 @@ int runCallbackButton(const std::string& endpoint, const std::string& id) {
 
 ProxyGUI& proxyPrompt() {
     class Prompt : public ProxyGUI {
-        std::shared_ptr<ICredential> getCredentials(const host::Wait& wait) override {
-            return userInterface().askForProxyCredentials(wait);
+        std::shared_ptr<ICredential> getCredentials(const std::string& proxy,
+                                                    const host::Wait& wait) override {
+            return userInterface().askForProxyCredentials(proxy, wait);
         }
     };
     static auto& prompt = *new Prompt;

@@ -18,7 +18,8 @@ struct UserInterface {
         const std::string& endpoint, const std::string& id,
         const std::function<bool(const std::string& path, const std::string& startInfo)>&
             launchSession);
-    std::shared_ptr<ICredential> (*askForProxyCredentials)(const host::Wait& wait);
+    std::shared_ptr<ICredential> (*askForProxyCredentials)(const std::string& proxy,
+                                                           const host::Wait& wait);
 };
 
 inline constexpr auto userInterfaceSymbol = "harlenUserInterface";

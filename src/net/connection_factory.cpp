@@ -9,7 +9,6 @@
 #include "platform/environment.h"
 #include "runtime/clocks.h"
 #include "runtime/thread.h"
-#include "security/secure_text.h"
 #include "security/username_password_credential.h"
 #include "text/escaped_text.h"
 #include "text/strings.h"
@@ -27,9 +26,10 @@ constexpr const char* eventKeys[] = {"proxyDetect", "proxySearch", "connectSucce
 GatheredRoutes searchRoutes(const std::vector<HostPortPair>& destinations,
                             const ProxyConfigDB& store) {
     GatheredRoutes gathered;
+    const std::vector<net::ProxyServer> proxies = store.provenProxies();
     for (const HostPortPair& destination : destinations) {
-        for (const auto& entry : store.Get({}, ProxyConfigDB::GlobalManual))
-            gathered.routes.push_back({entry.proxy, destination, entry.credential});
+        for (const net::ProxyServer& proxy : proxies)
+            gathered.routes.push_back({proxy, destination, nullptr});
     }
     GetProxyConfig(destinations, gathered);
     return gathered;
@@ -54,7 +54,8 @@ CConnectionFactory::CConnectionFactory(AConfigDB& configStore, const std::string
     : m_name(name),
       m_store(configStore.openSection(name)),
       m_gui(gui),
-      m_protectionLevel(protectionLevel) {}
+      m_protectionLevel(protectionLevel),
+      m_known(ProxyConfigDB::knownProxiesOf(*m_store, protectionLevel)) {}
 
 std::unique_ptr<CTCPSocket> CConnectionFactory::connectApp(const Hosts& hosts,
                                                            const std::string& protocol,
@@ -111,8 +112,9 @@ std::unique_ptr<CTCPSocket> CConnectionFactory::connectPrivateAllowAutoProxy(
 }
 
 bool CConnectionFactory::isSearchDue(const Hosts& hosts) {
-    constexpr int64_t aQuarter = 900, aDay = 86400;
-    if (clocks::isRecent(connectionEventTime(hosts, ProxySearch), aQuarter) || !isNetworkThere())
+    constexpr int64_t aQuarter = 900, anHour = 3600, aDay = 86400;
+    const int64_t lastSearch = connectionEventTime(hosts, ProxySearch);
+    if (clocks::isRecent(lastSearch, aQuarter) || !isNetworkThere())
         return false;
     if (m_slowDown)  // so there is a way
         return false;
@@ -120,6 +122,11 @@ bool CConnectionFactory::isSearchDue(const Hosts& hosts) {
     if (!clocks::isRecent(last, aDay)) {
         LOG(SOCK_PROXY, DBG1) << "4 re-detecting proxy because it's been more than 24 hours ["
                               << clocks::wallSeconds().value << " - " << last << "]";
+        return true;
+    }
+    if (!clocks::isRecent(connectionEventTime(hosts, ConnectFailure), anHour) &&
+        !clocks::isRecent(lastSearch, anHour)) {
+        LOG(SOCK_PROXY, DBG1) << "4 re-detecting proxy because there has been no way for an hour";
         return true;
     }
     if (m_store->getValue(networkKey, {}, connectionEventsSection(hosts)) ==
@@ -146,14 +153,15 @@ RouteResults CConnectionFactory::connectPrivate(const Hosts& hosts,
     try {
         results = tryRoutes(gathered, destinations, request, store, wait);
         for (int prompts = 0; isPromptDue(results, prompts, isPing, mayAsk); ++prompts) {
-            const auto credential = askForCredential(prompts, wait);
-            if (!credential)
-                break;
-            gathered.routes = std::move(results.wantPassword);
-            gathered.pacUrls.clear();
-            for (ProxyCandidate& route : gathered.routes)
-                route.credential = credential;
-            results = tryRoutes(gathered, destinations, request, store, wait);
+            const net::ProxyServer proxy = results.wantPassword.front().proxy;
+            std::vector<ProxyCandidate> own, others;
+            for (ProxyCandidate& route : std::exchange(results.wantPassword, {}))
+                (route.proxy == proxy ? own : others).push_back(std::move(route));
+            if (const auto credential = askForCredential(proxy, prompts, wait)) {
+                m_known->setCredential(proxy, credential);
+                results = tryRoutes({.routes = std::move(own)}, destinations, request, store, wait);
+            }
+            std::ranges::move(others, std::back_inserter(results.wantPassword));
         }
     } catch (...) {
         recordConnectionEvent(hosts, ConnectFailure);
@@ -187,11 +195,13 @@ bool CConnectionFactory::isPromptDue(const RouteResults& results, int prompts, b
     return false;
 }
 
-std::shared_ptr<ICredential> CConnectionFactory::askForCredential(int prompts,
+std::shared_ptr<ICredential> CConnectionFactory::askForCredential(const net::ProxyServer& proxy,
+                                                                  int prompts,
                                                                   const host::Wait& wait) {
     eventProxyCredentialsPrompt.emit();
     LOG(SOCK_PROXY, DBG1) << "showing proxy credentials prompt (" << prompts << "'th time)";
-    auto credential = m_gui->getCredentials({wait.limit, &AThread::current().stopFlag()});
+    auto credential =
+        m_gui->getCredentials(proxy.ToURI(), {wait.limit, &AThread::current().stopFlag()});
     LOG(SOCK_PROXY, DBG1) << "proxy credentials prompt "
                           << (credential ? "completed" : "cancelled");
     return credential;
@@ -214,12 +224,24 @@ std::optional<ManualProxyInfo> CConnectionFactory::getLastGoodProxy(
 }
 
 void CConnectionFactory::migrateDeployTimeProxyCredentials(const ManualProxyInfo& info) {
-    std::string copy = info.password;
-    SecureBuffer password = secureUtf8ToWide(copy.data(), copy.size());
-    password.protect();
-    proxies().Add({}, ProxyConfigDB::GlobalManual,
-                  {info.proxy, std::make_shared<UsernamePasswordCredential>(toWide(info.username),
-                                                                            std::move(password))});
+    std::string password = info.password;
+    const auto credential = password.empty() ? nullptr
+                                             : net::makeProxyCredential(
+                                                   info.username, password.data(), password.size());
+    proxies().Add({}, ProxyConfigDB::GlobalManual, {info.proxy, credential});
+}
+
+void CConnectionFactory::judgeConnection(const std::string& host, bool wasUseful) {
+    for (const HostPortPair& destination : destinationsOf({host})) {
+        for (const auto& [proxy, credential] :
+             proxies().Get(destination, ProxyConfigDB::LastGood)) {
+            if (proxy.scheme == net::ProxyServer::Direct)
+                continue;
+            if (!wasUseful)
+                LOG(SOCK_PROXY, WARNING) << "Nothing comes through " << proxy.ToURI();
+            m_known->setUseless(proxy, !wasUseful);
+        }
+    }
 }
 
 std::vector<HostPortPair> CConnectionFactory::destinationsOf(const Hosts& hosts) {
@@ -237,6 +259,10 @@ std::string CConnectionFactory::connectionEventsSection(const Hosts& hosts) {
 }
 
 void CConnectionFactory::recordConnectionEvent(const Hosts& hosts, Event event) {
+    // The first failure counts: that is how long there has been no way.
+    if (event == ConnectFailure &&
+        connectionEventTime(hosts, ConnectFailure) > connectionEventTime(hosts, ConnectSuccess))
+        return;
     m_store->setValue(eventKeys[event], std::to_string(clocks::wallSeconds().value),
                       connectionEventsSection(hosts));
 }

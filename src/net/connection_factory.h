@@ -37,6 +37,7 @@ struct ConnectionSettings {
 //     connection_factory      when to look for proxies, and whom to ask for their passwords
 //     proxy_detection         a search on request, if need be as the user at the console
 //     proxy_config_db         the routes known by now, and what each attempt teaches
+//     known_proxies           the proxies' passwords, and which not to trust with them
 //     proxy_gathering         for a search: those that the machine, its users and scripts name
 //     route_runner            tries them on the threads of a threaded_connector
 //     appliance_connect_job   one route: a tunnel, TLS, and a word with the appliance
@@ -71,6 +72,10 @@ public:
     // For the start of main: when this is the process mentioned above, detects and exits.
     static void main_hook(const CCmdLineArgs& args, ProxyGUI* gui);
 
+    // For whoever uses a connection to tell whether the appliance has said anything on it. A proxy
+    // that connects and then lets nothing through is the last to be tried from then on.
+    void judgeConnection(const std::string& host, bool wasUseful);
+
     // Whether connecting may look for proxies on its own. On from the start.
     void setAllowAutoProxy(bool allow) { m_allowAutoProxy = allow; }
     // The last attempt failed because the appliance has too much to do.
@@ -89,7 +94,7 @@ private:
         ProxyDetect,  // that has found a way
         ProxySearch,  // after a failure to connect, whatever came of it
         ConnectSuccess,
-        ConnectFailure,
+        ConnectFailure,  // the first since a success
     };
 
     // Those that can be read.
@@ -111,7 +116,8 @@ private:
     RouteResults connectPrivate(const Hosts& hosts, const ApplianceConnectJob::Request& request,
                                 const host::Wait& wait, bool mayAsk);
     bool isPromptDue(const RouteResults& results, int prompts, bool isPing, bool mayAsk) const;
-    std::shared_ptr<ICredential> askForCredential(int prompts, const host::Wait& wait);
+    std::shared_ptr<ICredential> askForCredential(const net::ProxyServer& proxy, int prompts,
+                                                  const host::Wait& wait);
 
     // Detection in this process.
     bool proxyDetectPrivate(const Hosts& hosts, const host::Wait& wait, bool mayAsk);
@@ -120,12 +126,13 @@ private:
     // Enters the proxy that the machine's administrator prescribes. False: there is none.
     bool checkProxyOverride();
 
-    ProxyConfigDB proxies() { return {*m_store, m_protectionLevel}; }
+    ProxyConfigDB proxies() { return {*m_store, m_protectionLevel, m_known}; }
 
     const std::string m_name;
     const std::unique_ptr<AConfigDB> m_store;
     ProxyGUI* const m_gui;
     const char m_protectionLevel;
+    const std::shared_ptr<net::KnownProxies> m_known;
     std::atomic<bool> m_allowAutoProxy = true;
     std::atomic<bool> m_slowDown = false;
     std::atomic<bool> m_isDateWrong = false;

@@ -64,8 +64,10 @@ private:
 
 class FakeGUI : public ProxyGUI {
 public:
-    std::shared_ptr<ICredential> getCredentials(const host::Wait&) override {
+    std::shared_ptr<ICredential> getCredentials(const std::string& proxy,
+                                                const host::Wait&) override {
         ++questions;
+        asked.push_back(proxy);
         std::string text = password;
         return text.empty() ? nullptr
                             : std::make_shared<UsernamePasswordCredential>(
@@ -74,6 +76,7 @@ public:
 
     std::string password;
     int questions = 0;
+    std::vector<std::string> asked;
 };
 
 class Factory : public testing::Test {
@@ -189,21 +192,39 @@ TEST_F(Factory, detectsWithoutWaitingForASilentProxy) {
     EXPECT_EQ(m_factory.getLastGoodProxy()->proxy.scheme, ProxyServer::Direct);
 }
 
-TEST_F(Factory, asksOnceForTheProxysPassword) {
-    peers::Server proxy([&](CTCPSocket& client) {
+// Wants to know the password of ada, and notes what it is told.
+class WatchedProxy {
+public:
+    explicit WatchedProxy(uint16_t appliance) : m_appliance(appliance) {}
+
+    std::string address() const { return "127.0.0.1:" + std::to_string(m_server.port()); }
+
+    std::atomic<int> logons = 0;
+
+private:
+    void serve(CTCPSocket& client) {
         const std::string logon = "Basic " + base64Encode("ada:secret");
         std::string head;
         while ((head = peers::readHead(client)).find(logon) == head.npos) {
             if (head.empty())
                 return;
+            logons += head.find("Proxy-Authorization") != head.npos;
             peers::send(client,
                         "HTTP/1.1 407 Who?\r\nProxy-Authenticate: Basic realm=x\r\n"
                         "Content-Length: 0\r\n\r\n");
         }
+        ++logons;
         peers::send(client, "HTTP/1.1 200 OK\r\n\r\n");
-        relay(client, m_appliance.port());
-    });
-    setProxy("127.0.0.1:" + std::to_string(proxy.port()));
+        relay(client, m_appliance);
+    }
+
+    const uint16_t m_appliance;
+    peers::Server m_server{[this](CTCPSocket& client) { serve(client); }};
+};
+
+TEST_F(Factory, asksOnceForTheProxysPassword) {
+    const WatchedProxy proxy(m_appliance.port());
+    setProxy(proxy.address());
 
     const CConnectionFactory::Hosts hosts = {"appliance.invalid:" +
                                              std::to_string(m_appliance.port())};
@@ -223,6 +244,44 @@ TEST_F(Factory, asksOnceForTheProxysPassword) {
         EXPECT_EQ(socket != nullptr, test.isConnected) << test.password;
         EXPECT_EQ(m_gui.questions, test.questions) << test.password;
     }
+}
+
+TEST_F(Factory, givesAPasswordOnlyToTheProxyThatItWasAskedFor) {
+    const WatchedProxy ours(m_appliance.port()), foreign(m_appliance.port());
+    setProxy(ours.address());
+    const std::string host = "appliance.invalid:" + std::to_string(m_appliance.port());
+    m_store.setValue("Proxy", "PROXY " + foreign.address(), "Proxy\\" + host + "\\Detected\\1");
+    m_gui.password = "wrong";
+    EXPECT_FALSE(m_factory.connectHTTP({host}, true, 100));
+    m_gui.password = "secret";
+    EXPECT_TRUE(m_factory.connectHTTP({host}, true, 100));
+    EXPECT_EQ(m_gui.asked, std::vector(2, ours.address()));
+    EXPECT_EQ(ours.logons, 2);
+    EXPECT_EQ(foreign.logons, 0);
+
+    // It is good for the other hosts, too, and nobody else has to name the proxy.
+    m_store.deleteSection("Proxy\\Manual");
+    m_appliance.command({{"on", "ping"}, {"do", {{{"answer", 204}}}}});
+    const std::string other = "localhost:" + std::to_string(m_appliance.port());
+    EXPECT_TRUE(m_factory.proxyDetect({other}, 100, false, false));
+    EXPECT_EQ(foreign.logons, 0);
+}
+
+TEST_F(Factory, triesAProxyLastThatLetsNothingThrough) {
+    const WatchedProxy proxy(m_appliance.port());
+    m_factory.migrateDeployTimeProxyCredentials(
+        {ProxyServer::FromString(proxy.address()), "ada", "secret"});
+    const std::string host = "localhost:" + std::to_string(m_appliance.port());
+    const auto usesProxy = [&] {
+        const int before = proxy.logons;
+        EXPECT_TRUE(m_factory.connectApp({host}, protocol, {.timeout = 100}));
+        return proxy.logons > before;
+    };
+    EXPECT_TRUE(usesProxy());
+    m_factory.judgeConnection(host, false);
+    EXPECT_FALSE(usesProxy());
+    m_factory.judgeConnection(host, true);
+    EXPECT_FALSE(usesProxy());
 }
 
 TEST_F(Factory, asksNobodyAndSearchesNothingWhenItIsToStop) {
@@ -294,6 +353,14 @@ TEST_F(Factory, looksForProxiesWhereTheyMayBeOthers) {
     EXPECT_TRUE(searches("proxySearch"));
     host::shiftClocks(901s, 0s);
     EXPECT_FALSE(searches("proxySearch"));
+
+    // But each hour when nothing helps.
+    host::shiftClocks(1h, 0s);
+    EXPECT_TRUE(searches("proxySearch"));
+    host::shiftClocks(59min, 0s);
+    EXPECT_FALSE(searches("proxySearch"));
+    host::shiftClocks(1min, 0s);
+    EXPECT_TRUE(searches("proxySearch"));
 
     // One that finds no way doesn't count.
     prescribed.deleteValue("host");

@@ -16,6 +16,7 @@ constexpr uint64_t largestBody = 32768;  // of a refusal
 
 struct Response {
     unsigned major = 0, minor = 0, status = 0;
+    bool isMissing = true;  // no byte of it has come
     uint64_t contentLength = 0;
     bool keepAlive = true;
     bool hasConnection = false;       // a header that decides about it
@@ -63,7 +64,7 @@ bool readStatusLine(std::string_view line, Response& response) {
 class Conversation {
 public:
     Conversation(const ProxyCandidate& route, const host::Wait& wait)
-        : m_route(route), m_wait(wait), m_logon(route.credential, route.proxy.hostPort.host()) {}
+        : m_route(route), m_wait(wait), m_logon(route.known, route.proxy) {}
 
     Tunnel openTunnel() {
         const bool isOpen = negotiate();
@@ -92,7 +93,18 @@ private:
 bool Conversation::negotiate() {
     while (m_logon.scheme() != ProxyLogon::None) {
         Response response;
-        if (!connect() || !exchange(response))
+        const bool isUsed = m_socket && m_socket->isConnected();
+        if (!connect())
+            return false;
+        bool hasAnswer = exchange(response);
+        if (!hasAnswer && response.isMissing && isUsed) {
+            // The proxy has closed it after its last answer, and the news came late.
+            m_socket.reset();
+            response = {};
+            hasAnswer = connect() && exchange(response);
+        }
+        m_authorization.clear();
+        if (!hasAnswer)
             return false;
         if (response.status == 407) {
             if (!m_logon.answer(m_authorization))
@@ -105,6 +117,7 @@ bool Conversation::negotiate() {
             return false;
         }
         if (m_logon.finish(response.offers)) {
+            m_logon.accepted();
             LOG(SOCK_PROXY, NOTICE) << "HTTP: Proxy connected";
             m_socket->setTargetHost(m_route.destination.host(), m_route.destination.port());
             return true;
@@ -134,7 +147,13 @@ bool Conversation::connect() {
 // Whether there is an answer to go on with.
 bool Conversation::exchange(Response& response) {
     const SocketWatch watch(m_wait);
-    return sendRequest() && readHead(response) && (response.status != 407 || readRefusal(response));
+    const bool hasAnswer = sendRequest() && readHead(response);
+    response.isMissing &= !SocketWatch::over();
+    if (response.status == 407)
+        return hasAnswer && readRefusal(response);
+    if (!hasAnswer && response.status != 0)
+        m_logon.accepted();  // and yet there is no tunnel
+    return hasAnswer;
 }
 
 bool Conversation::sendRequest() {
@@ -152,7 +171,6 @@ bool Conversation::sendRequest() {
     if (!m_authorization.empty())
         append({"Proxy-Authorization: ", {m_authorization.data(), m_authorization.size()}, "\r\n"});
     append({"Content-Length: 0\r\n\r\n"});
-    m_authorization.clear();
 
     if (m_socket->writeString({request.data(), request.size()}, m_error) == int(request.size()))
         return true;
@@ -164,6 +182,7 @@ bool Conversation::readHead(Response& response) {
     char buffer[1024];
     for (size_t size = 0; size < largestHead;) {
         const int length = m_socket->readLine(buffer, sizeof buffer - 1, m_error);
+        response.isMissing = response.status == 0 && !buffer[0] && (length < 0 || m_error != 0);
         if (m_error != 0) {
             LOG(SOCK_PROXY, ERROR) << "HTTP: Error reading response: " << m_error;
             return false;
@@ -217,7 +236,7 @@ bool Conversation::readRefusal(const Response& response) {
         return false;
     }
     m_authRequired = true;
-    if (!m_logon.choose(response.offers)) {
+    if (!m_logon.choose(response.offers, m_wait)) {
         LOG(SOCK_PROXY, ERROR)
             << "HTTP: Proxy requires authentication and no more methods or credentials are "
                "available";

@@ -3,8 +3,10 @@
 #include <gssapi/gssapi.h>
 #include <gtest/gtest.h>
 
+#include "host/clock.h"
 #include "host/logon/test_ntlm.h"
 #include "log/config.h"
+#include "net/handed_settings.h"
 #include "peers/server.h"
 #include "platform/base64.h"
 #include "security/username_password_credential.h"
@@ -96,9 +98,10 @@ protected:
         return socket;
     }
     ProxyCandidate route(uint16_t proxyPort) const {
-        return {{ProxyServer::Http, {"127.0.0.1", proxyPort}},
-                {"appliance.example", 443},
-                m_credential};
+        const ProxyServer proxy{ProxyServer::Http, {"127.0.0.1", proxyPort}};
+        const auto known = std::make_shared<KnownProxies>(std::make_unique<HandedSettings>(), 'n');
+        known->setCredential(proxy, m_credential);
+        return {proxy, {"appliance.example", 443}, known};
     }
     // The same answer to everybody.
     std::unique_ptr<CTCPSocket> connect(const std::string& text,
@@ -154,7 +157,7 @@ TEST_F(HttpConnector, logsOnWithTheSecurityPackages) {
         m_credential = user(u"guess");
         EXPECT_FALSE(connectAs(scheme)) << scheme;
         EXPECT_TRUE(m_authRequired) << scheme;
-        EXPECT_EQ(requests(), 4u) << scheme;  // the last one without words
+        EXPECT_EQ(requests(), 3u) << scheme;
 
         m_credential = user(u"secret", u"alice@corp");
         EXPECT_TRUE(connectAs(scheme)) << scheme;
@@ -177,6 +180,70 @@ TEST_F(HttpConnector, logsOnWithBasic) {
     EXPECT_FALSE(connect(proxy));
     EXPECT_TRUE(m_authRequired);
     EXPECT_EQ(requests(), 2u);
+}
+
+TEST_F(HttpConnector, showsARefusedPasswordAFewTimesAnHour) {
+    std::atomic<int> shown = 0;
+    std::atomic<bool> isRight = false;
+    peers::Server server([&](CTCPSocket& client) {
+        for (std::string request; !(request = peers::readHead(client)).empty();) {
+            const bool isLogon = !headerOf(request, "Proxy-Authorization").empty();
+            shown += isLogon;
+            std::this_thread::sleep_for(20ms);
+            peers::send(client, isLogon && isRight ? granted : refused("Basic"));
+        }
+    });
+    m_credential = user(u"old");
+    const ProxyCandidate way = route(server.port());
+    const auto attempt = [&] { return connectThroughHttp(way, {10s, &m_abort}).socket != nullptr; };
+    {
+        std::vector<std::jthread> atOnce;
+        for (int i = 0; i < 5; ++i)
+            atOnce.emplace_back(attempt);
+    }
+    EXPECT_EQ(shown, 1);
+    host::shiftClocks(2min, 2min);
+    attempt();
+    EXPECT_EQ(shown, 2);
+    for (int i = 0; i < 20; ++i) {
+        host::shiftClocks(3min, 3min);
+        attempt();
+    }
+    EXPECT_LE(shown, 5);
+
+    way.known->setCredential(way.proxy, user(u"old"));
+    EXPECT_FALSE(attempt());
+    isRight = true;
+    way.known->setCredential(way.proxy, user(u"new"));
+    EXPECT_TRUE(attempt());
+}
+
+TEST_F(HttpConnector, hidesThePasswordFromAnImpostor) {
+    std::string offer = "NTLM";
+    std::string heard;
+    peers::Server server([&](CTCPSocket& client) {
+        Acceptor acceptor;
+        for (std::string request; !(request = peers::readHead(client)).empty();) {
+            if (offer == "NTLM") {
+                peers::send(client, acceptor.answer(offer, request));
+                continue;
+            }
+            heard += headerOf(request, "Proxy-Authorization");
+            peers::send(client, refused(offer));
+        }
+    });
+    m_credential = user(u"secret");
+    const ProxyCandidate way = route(server.port());
+    EXPECT_TRUE(connectThroughHttp(way, {10s, &m_abort}).socket);
+    offer = "Basic";
+    const Tunnel tunnel = connectThroughHttp(way, {10s, &m_abort});
+    EXPECT_TRUE(tunnel.authRequired && !tunnel.socket);
+    EXPECT_EQ(heard, "");
+
+    // By then the company may have another proxy.
+    host::shiftClocks(std::chrono::days(4), 0s);
+    connectThroughHttp(way, {10s, &m_abort});
+    EXPECT_EQ(heard, "Basic " + base64Encode("corp\\alice:secret"));
 }
 
 TEST_F(HttpConnector, movesOnToAnotherScheme) {
@@ -208,6 +275,25 @@ TEST_F(HttpConnector, connectsAgainWhenTheProxyHasClosed) {
             };
         })) << refusal;
         EXPECT_EQ(connections, 2) << refusal;
+    }
+}
+
+TEST_F(HttpConnector, connectsAgainWhenTheProxyClosesWithoutAWord) {
+    m_credential = user(u"secret");
+    for (const bool isReset : {false, true}) {
+        std::atomic<int> connections = 0;
+        peers::Server server([&](CTCPSocket& client) {
+            const std::string request = peers::readHead(client);
+            if (connections++ == 0) {
+                peers::send(client, refused("Basic"));
+                if (isReset)
+                    peers::cutOff(client);
+            } else if (request.find(base64Encode("corp\\alice:secret")) != request.npos) {
+                peers::send(client, granted);
+            }
+        });
+        EXPECT_TRUE(connectThroughHttp(route(server.port()), {10s, &m_abort}).socket) << isReset;
+        EXPECT_EQ(connections, 2);
     }
 }
 

@@ -4,22 +4,20 @@
 #include <string_view>
 #include <tuple>
 
-#include "security/credential.h"
+#include "net/known_proxies.h"
 #include "socket/proxy_server.h"
 
-// A route to try: where to, through which proxy, and as whom.
+// A route to try: where to, and through which proxy.
 struct ProxyCandidate {
     net::ProxyServer proxy;
     net::HostPortPair destination;
-    std::shared_ptr<ICredential> credential;  // may be empty
+    std::shared_ptr<net::KnownProxies> known;  // for logging on; may be empty
 
-    // For sets without repetition. Here host names differ in the case of their letters, and equal
-    // credentials are different ones unless they are the same object.
+    // For sets without repetition. Here host names differ in the case of their letters.
     bool operator<(const ProxyCandidate& other) const {
         const auto key = [](const ProxyCandidate& route) {
             const net::HostPortPair& to = route.destination;
-            return std::tuple(route.proxy, std::string_view(to.host()), to.port(),
-                              route.credential.get());
+            return std::tuple(route.proxy, std::string_view(to.host()), to.port());
         };
         return key(*this) < key(other);
     }

@@ -6,10 +6,7 @@
 
 #include "log/log.h"
 #include "net/connect_job.h"
-#include "security/secure_text.h"
-#include "security/username_password_credential.h"
 #include "text/strings.h"
-#include "text/utf.h"
 
 using net::HostPortPair;
 using net::ProxyServer;
@@ -56,16 +53,11 @@ bool isSameProxy(const ProxyServer& a, const ProxyServer& b) {
     return a.scheme == b.scheme && (a.scheme == ProxyServer::Direct || a.hostPort == b.hostPort);
 }
 
-std::shared_ptr<ICredential> makeCredential(std::string_view user, char* password, size_t length) {
-    SecureBuffer buffer = secureUtf8ToWide(password, length);
-    buffer.protect();
-    return std::make_shared<UsernamePasswordCredential>(toWide(user), std::move(buffer));
-}
-
 }  // namespace
 
-ProxyConfigDB::ProxyConfigDB(AConfigDB& store, char protectionLevel)
-    : m_store(store), m_protectionLevel(protectionLevel) {
+ProxyConfigDB::ProxyConfigDB(AConfigDB& store, char protectionLevel,
+                             std::shared_ptr<net::KnownProxies> known)
+    : m_store(store), m_protectionLevel(protectionLevel), m_known(std::move(known)) {
     const std::lock_guard lock(storeMutex());
     const int version = m_store.getInt("version", 1);
     if (version >= currentVersion)
@@ -77,13 +69,18 @@ ProxyConfigDB::ProxyConfigDB(AConfigDB& store, char protectionLevel)
         LOG(SOCK_PROXY, WARNING) << "Unknown/unsupported proxy version: " << version;
 }
 
+std::shared_ptr<net::KnownProxies> ProxyConfigDB::knownProxiesOf(AConfigDB& store,
+                                                                 char protectionLevel) {
+    return std::make_shared<net::KnownProxies>(store.openSection("Known"), protectionLevel);
+}
+
 std::vector<ProxyConfigEntry> ProxyConfigDB::Get(const HostPortPair& destination,
                                                  EntryKind kind) const {
     TRACE(SOCK_PROXY, DBG3, "ProxyConfigDB::Get");
     const std::lock_guard lock(storeMutex());
     std::vector<ProxyConfigEntry> entries;
     for (const std::string& section : entrySections(m_store, destination, kind)) {
-        if (auto entry = read(m_store, section))
+        if (auto entry = read(section))
             entries.push_back(std::move(*entry));
     }
     return entries;
@@ -93,10 +90,11 @@ void ProxyConfigDB::Add(const HostPortPair& destination, EntryKind kind,
                         const ProxyConfigEntry& entry) {
     TRACE(SOCK_PROXY, DBG3, "ProxyConfigDB::Add");
     const std::lock_guard lock(storeMutex());
+    if (entry.credential)
+        m_known->setCredential(entry.proxy, entry.credential);
     const std::string section = sectionName(destination, kind);
     std::vector<ProxyConfigEntry> entries = Get(destination, kind);
-    if (!entries.empty() && entries.back().proxy == entry.proxy && !entries.back().credential &&
-        !entry.credential)
+    if (!entries.empty() && entries.back().proxy == entry.proxy && !entries.back().credential)
         return;  // most connections come about like the one before; spare the disk
     if (kind != Detected)
         return write(section, entry);
@@ -131,25 +129,48 @@ std::vector<ProxyCandidate> ProxyConfigDB::buildCandidates(
     for (const EntryKind kind : {GlobalManual, HostManual, LastGood, Detected}) {
         for (const HostPortPair& destination : destinations) {
             for (const ProxyConfigEntry& entry : Get(destination, kind))
-                add({entry.proxy, destination, entry.credential});
+                add({entry.proxy, destination, m_known});
         }
     }
     const ProxyServer direct{ProxyServer::Direct, {}};
     for (const HostPortPair& destination : destinations)
-        add({direct, destination, nullptr});
+        add({direct, destination, m_known});
+    std::ranges::stable_partition(
+        routes, [&](const ProxyCandidate& route) { return !m_known->isUseless(route.proxy); });
     return routes;
+}
+
+std::vector<ProxyServer> ProxyConfigDB::provenProxies() const {
+    std::vector<ProxyServer> proxies;
+    const auto add = [&](const HostPortPair& destination, EntryKind kind) {
+        for (const ProxyConfigEntry& entry : Get(destination, kind)) {
+            if (std::ranges::count(proxies, entry.proxy) == 0)
+                proxies.push_back(entry.proxy);
+        }
+    };
+    add({}, GlobalManual);
+    for (const std::string& section : m_store.listSections()) {
+        if (const auto destination = net::parseHostPortPair(section))
+            add(*destination, LastGood);
+    }
+    return proxies;
 }
 
 void ProxyConfigDB::copyEntriesFrom(AConfigDB& other, const std::vector<HostPortPair>& destinations,
                                     size_t most) {
     const std::lock_guard lock(storeMutex());
+    other.setInt("version", currentVersion);  // nothing in it is worth a migration
+    const ProxyConfigDB theirs(other, m_protectionLevel);
     for (const EntryKind kind : {LastGood, Detected}) {
         for (const HostPortPair& destination : destinations) {
             for (const std::string& section : entrySections(other, destination, kind)) {
                 if (most-- == 0)
                     return;
-                if (const auto entry = read(other, section))
-                    Add(destination, kind, *entry);
+                const auto entry = theirs.read(section);
+                if (!entry)
+                    continue;
+                m_known->copyCredentialFrom(*theirs.known(), entry->proxy);
+                Add(destination, kind, {entry->proxy, nullptr});
             }
         }
     }
@@ -157,23 +178,20 @@ void ProxyConfigDB::copyEntriesFrom(AConfigDB& other, const std::vector<HostPort
 
 void ProxyConfigDB::recordResult(const ProxyCandidate& route, int result) {
     const std::lock_guard lock(storeMutex());
-    const ProxyConfigEntry entry{route.proxy, route.credential};
-    if (result == net::Connected) {
+    const ProxyConfigEntry entry{route.proxy, nullptr};
+    if (result == net::Connected)
         Add(route.destination, LastGood, entry);
+    const auto isKnown = [&] {
+        return std::ranges::any_of(Get(route.destination, Detected), [&](const auto& old) {
+            return isSameProxy(old.proxy, entry.proxy);
+        });
+    };
+    if (result == net::Connected || (result == net::AuthRequired && !isKnown()))
         Add(route.destination, Detected, entry);
-    } else if (result == net::AuthRequired) {
-        const bool isKnown = std::ranges::any_of(
-            Get(route.destination, Detected),
-            [&](const auto& old) { return isSameProxy(old.proxy, entry.proxy); });
-        // Tried without a password, it says nothing against the one that is stored.
-        if (entry.credential || !isKnown)
-            Add(route.destination, Detected, entry);
-    }
 }
 
-std::optional<ProxyConfigEntry> ProxyConfigDB::read(AConfigDB& store,
-                                                    const std::string& section) const {
-    const std::string text = store.getValue("Proxy", {}, section);
+std::optional<ProxyConfigEntry> ProxyConfigDB::read(const std::string& section) const {
+    const std::string text = m_store.getValue("Proxy", {}, section);
     if (text.empty()) {
         LOG(SOCK_PROXY, WARNING) << "Proxy settings in " << section << " not found";
         return {};
@@ -184,15 +202,17 @@ std::optional<ProxyConfigEntry> ProxyConfigDB::read(AConfigDB& store,
         LOG(SOCK_PROXY, WARNING) << "Unable to parse proxy: " << net::withoutUser(text);
         return {};
     }
-    const security::SecureBuffer nothing(m_protectionLevel);
-    const auto user = store.getSecureValue("ProxyUser", nothing, section).data();
-    if (user.empty())
+    entry.credential = m_known->credential(entry.proxy);
+    if (entry.credential)
         return entry;
-    const std::string_view name(user.data(), user.size());
-    LOG(SOCK_PROXY, DBG1) << "Found proxy username: " << name;
-    auto password = store.getSecureValue("ProxyPass", nothing, section).data();
-    if (!password.empty())
-        entry.credential = makeCredential(name, password.data(), password.size());
+    // Earlier versions keep it only here.
+    try {
+        entry.credential = net::readProxyCredential(m_store, section, m_protectionLevel);
+        if (entry.credential)
+            m_known->setCredential(entry.proxy, entry.credential);
+    } catch (const std::exception& error) {
+        LOG(SOCK_PROXY, ERROR) << "can't read a proxy's password -- " << error.what();
+    }
     return entry;
 }
 
@@ -201,17 +221,9 @@ void ProxyConfigDB::write(const std::string& section, const ProxyConfigEntry& en
     LOG(SOCK_PROXY, DBG1) << "Saving " << text << " to " << section;
     m_store.deleteSection(section);
     m_store.setValue("Proxy", text, section);
-
-    const auto credential = toUsernamePasswordCredential(entry.credential);
-    if (!credential || !credential->isValid())
-        return;
-    const auto password = secureWideToUtf8(credential->getPassword());
-    if (password.size() <= 1)  // the NUL
-        return;
-    const std::string user = toUtf8(credential->getUsername());
-    m_store.setSecureValue("ProxyUser", {user.data(), user.size(), m_protectionLevel}, section);
-    m_store.setSecureValue("ProxyPass", {password.data(), password.size() - 1, m_protectionLevel},
-                           section);
+    // For versions that look for it here.
+    net::writeProxyCredential(m_store, section, m_known->credential(entry.proxy),
+                              m_protectionLevel);
 }
 
 void ProxyConfigDB::rewriteDetected(const std::string& section,
@@ -219,7 +231,7 @@ void ProxyConfigDB::rewriteDetected(const std::string& section,
     m_store.deleteSection(section);
     std::set<ProxyCandidate> written;
     for (const ProxyConfigEntry& entry : entries) {
-        if (written.insert({entry.proxy, {}, entry.credential}).second)
+        if (written.insert({entry.proxy, {}, nullptr}).second)
             write(joinSections(section, std::to_string(written.size())), entry);
     }
 }
@@ -231,7 +243,7 @@ void ProxyConfigDB::migrate() {
     const std::string user = m_store.getValue("ProxyUser");
     std::string password = m_store.getValue("ProxyPass");
     if (!user.empty() && !password.empty())
-        credential = makeCredential(user, password.data(), password.size());
+        credential = net::makeProxyCredential(user, password.data(), password.size());
     else
         LOG(SOCK_PROXY, DBG1) << "No legacy credentials present";
 

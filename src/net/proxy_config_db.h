@@ -16,9 +16,11 @@ struct ProxyConfigEntry {
 // The proxies that the agent knows, in a settings store: those that people have entered, the last
 // one that led to a destination, and the last few that were found for it.
 //
-// Nothing is kept in memory, so objects may come and go. Any number of threads may work on the same
-// store, each with an object of its own: each call is complete in itself. Here the names of proxies
-// ignore the case of letters, and all direct connections are one.
+// The entries aren't kept in memory, so objects may come and go. Any number of threads may work on
+// the same store, each with an object of its own: each call is complete in itself. Here the names
+// of proxies ignore the case of letters, and all direct connections are one.
+//
+// An entry's password is that of the known proxy, which is good for all hosts behind it.
 class ProxyConfigDB {
 public:
     enum EntryKind {
@@ -30,15 +32,27 @@ public:
 
     // Brings a store of an earlier version up to date. The level says how passwords are stored
     // (security/storable_secure_buffer.h).
-    ProxyConfigDB(AConfigDB& store, char protectionLevel);
+    ProxyConfigDB(AConfigDB& store, char protectionLevel)
+        : ProxyConfigDB(store, protectionLevel, knownProxiesOf(store, protectionLevel)) {}
+    // With those that the caller has made for the same store.
+    ProxyConfigDB(AConfigDB& store, char protectionLevel, std::shared_ptr<net::KnownProxies> known);
+
+    static std::shared_ptr<net::KnownProxies> knownProxiesOf(AConfigDB& store,
+                                                             char protectionLevel);
+    const std::shared_ptr<net::KnownProxies>& known() const { return m_known; }
 
     std::vector<ProxyConfigEntry> Get(const net::HostPortPair& destination, EntryKind kind) const;
-    // Replaces the entry with the same proxy, or the only one of its kind.
+    // Replaces the entry with the same proxy, or the only one of its kind. Without a credential it
+    // leaves the proxy's own.
     void Add(const net::HostPortPair& destination, EntryKind kind, const ProxyConfigEntry& entry);
 
-    // All routes worth trying, the most promising first and the direct ones last.
+    // All routes worth trying, the most promising first. Behind the direct ones only those through
+    // useless proxies are left.
     std::vector<ProxyCandidate> buildCandidates(
         const std::vector<net::HostPortPair>& destinations) const;
+    // The one for all destinations, and what led to any of them last: that may be the way to the
+    // others, and nobody else may know it. None twice.
+    std::vector<net::ProxyServer> provenProxies() const;
     // Adds what another store knows of the destinations, but no more than so many proxies of those
     // that worked last or were detected. Anything may be in that store.
     void copyEntriesFrom(AConfigDB& other, const std::vector<net::HostPortPair>& destinations,
@@ -48,7 +62,7 @@ public:
     void recordResult(const ProxyCandidate& route, int result);
 
 private:
-    std::optional<ProxyConfigEntry> read(AConfigDB& store, const std::string& section) const;
+    std::optional<ProxyConfigEntry> read(const std::string& section) const;
     void write(const std::string& section, const ProxyConfigEntry& entry);
     void rewriteDetected(const std::string& section, const std::vector<ProxyConfigEntry>& entries);
     void migrate();
@@ -57,4 +71,5 @@ private:
 
     AConfigDB& m_store;
     const char m_protectionLevel;
+    const std::shared_ptr<net::KnownProxies> m_known;
 };

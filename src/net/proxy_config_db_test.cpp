@@ -47,7 +47,7 @@ protected:
         std::vector<std::string> texts;
         for (const ProxyCandidate& route : open().buildCandidates(destinations))
             texts.push_back(route.destination.host() + ": " +
-                            describe(route.proxy, route.credential));
+                            describe(route.proxy, route.known->credential(route.proxy)));
         return texts;
     }
     void add(ProxyConfigDB::EntryKind kind, const std::string& proxy,
@@ -91,28 +91,28 @@ TEST_F(ProxyStore, listsWhatWasDetected) {
 }
 
 TEST_F(ProxyStore, keepsTheLastFewWithTheirPasswords) {
-    const auto detect = [&](const std::string& proxy, std::shared_ptr<ICredential> user,
-                            int result) {
-        open().recordResult({ProxyServer::FromString(proxy), m_host, std::move(user)}, result);
+    const auto detect = [&](const std::string& proxy, int result) {
+        open().recordResult({ProxyServer::FromString(proxy), m_host, nullptr}, result);
     };
-    detect("ours:1", credential("ada", "x"), net::Connected);
-    detect("ours:1", nullptr, net::AuthRequired);
+    open().known()->setCredential(ProxyServer::FromString("ours:1"), credential("ada", "x"));
+    detect("ours:1", net::Connected);
+    detect("ours:1", net::AuthRequired);
     for (int i = 1; i <= 12; ++i)
-        detect("foreign:" + std::to_string(i), nullptr, net::AuthRequired);
+        detect("foreign:" + std::to_string(i), net::AuthRequired);
     EXPECT_THAT(entries(ProxyConfigDB::Detected),
                 ElementsAre("PROXY ours:1 ada/x", "PROXY foreign:9", "PROXY foreign:10",
                             "PROXY foreign:11", "PROXY foreign:12"));
 }
 
 TEST_F(ProxyStore, learnsFromResults) {
-    const ProxyCandidate proxy{ProxyServer::FromString("p:1"), m_host, credential("ada", "x")};
+    const ProxyCandidate proxy{ProxyServer::FromString("p:1"), m_host, nullptr};
     const ProxyCandidate direct{ProxyServer::FromString("direct://"), m_host, nullptr};
     open().recordResult(proxy, net::AuthRequired);
     EXPECT_THAT(entries(ProxyConfigDB::LastGood), IsEmpty());
     open().recordResult(direct, net::Connected);
     open().recordResult(proxy, 10061);
     EXPECT_THAT(entries(ProxyConfigDB::LastGood), ElementsAre("DIRECT"));
-    EXPECT_THAT(entries(ProxyConfigDB::Detected), ElementsAre("PROXY p:1 ada/x", "DIRECT"));
+    EXPECT_THAT(entries(ProxyConfigDB::Detected), ElementsAre("PROXY p:1", "DIRECT"));
 }
 
 TEST_F(ProxyStore, takesOverNoMoreThanAllowed) {
@@ -151,7 +151,7 @@ TEST_F(ProxyStore, migratesAnOldStoreOnce) {
     EXPECT_THAT(entries(ProxyConfigDB::LastGood), ElementsAre("PROXY p:3128 ada/secret"));
     EXPECT_THAT(entries(ProxyConfigDB::Detected), ElementsAre("DIRECT ada/secret"));
     EXPECT_THAT(m_store.listSections(),
-                UnorderedElementsAre("Manual", "Detected", "Second", "Third", "a:443"));
+                UnorderedElementsAre("Manual", "Detected", "Second", "Third", "a:443", "Known"));
     EXPECT_EQ(m_store.getValue("ProxyPass"), "");
     EXPECT_EQ(m_store.getValue("version"), "2");
 
@@ -173,7 +173,8 @@ TEST_F(ProxyStore, losesNothingAmongThreads) {
             const auto proxy = ProxyServer::FromString("p" + std::to_string(i) + ":1");
             for (int round = 0; round < rounds; ++round) {
                 ProxyConfigDB store(own, 's');
-                store.recordResult({proxy, shared, credential("ada", "x")}, net::Connected);
+                store.known()->setCredential(proxy, credential("ada", "x"));
+                store.recordResult({proxy, shared, nullptr}, net::Connected);
                 EXPECT_EQ(store.Get(shared, ProxyConfigDB::LastGood).size(), 1);
                 const auto manual = store.Get({}, ProxyConfigDB::GlobalManual);
                 EXPECT_TRUE(manual.size() == 1 && manual[0].credential);

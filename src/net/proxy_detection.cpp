@@ -113,16 +113,17 @@ bool CConnectionFactory::proxyDetectAsConsoleUser(const Hosts& hosts, int timeou
     const std::vector<HostPortPair> destinations = destinationsOf(hosts);
     ProxyConfigDB store = proxies();
     HandedSettings order;
-    const auto known = order.openSection(m_name);
+    const auto section = order.openSection(m_name);
+    ProxyConfigDB handed(*section, m_protectionLevel);
+    m_known->copyFactsTo(*handed.known());
     GatheredRoutes own;
     LOG(NONE, DBG3) << "Copying any global manual sections to temp file";
     for (const ProxyConfigEntry& entry : store.Get({}, ProxyConfigDB::GlobalManual)) {
         LOG(NONE, DBG3) << "Copying global manual for [" << entry.proxy.ToURI() << "]";
-        ProxyConfigDB(*known, m_protectionLevel)
-            .Add({}, ProxyConfigDB::GlobalManual, {entry.proxy, nullptr});
+        handed.Add({}, ProxyConfigDB::GlobalManual, {entry.proxy, nullptr});
         for (const HostPortPair& destination : destinations) {
             if (entry.credential)
-                own.routes.push_back({entry.proxy, destination, entry.credential});
+                own.routes.push_back({entry.proxy, destination, m_known});
         }
     }
     const host::Wait half{std::chrono::seconds(timeoutSeconds) / 2};

@@ -188,7 +188,7 @@ TEST_F(Detection, yieldsToThePrescribedProxy) {
 
 // Sits before the machine.
 class Ada : public ProxyGUI {
-    std::shared_ptr<ICredential> getCredentials(const ::host::Wait&) override {
+    std::shared_ptr<ICredential> getCredentials(const std::string&, const ::host::Wait&) override {
         std::string password = "x";
         return std::make_shared<UsernamePasswordCredential>(
             u"ada", secureUtf8ToWide(password.data(), password.size()));

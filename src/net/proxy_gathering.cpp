@@ -42,11 +42,9 @@ std::vector<net::ProxyConfig> readConfigs() {
         TRACE(SOCK_PROXY, DBG1, "net::ProxyDetect::SystemProxyConfigServices");
         addOne(net::machineProxies);
         add(net::proxiesOfAllUsers);
-        add(net::mdnsProxies);
     } else {
         TRACE(SOCK_PROXY, DBG1, "net::ProxyDetect::UserProxyConfigServices");
         addOne(net::userProxies);
-        add(net::mdnsProxies);
         add(net::firefoxProxies);
     }
     LOG(SOCK_PROXY, DBG1) << "Configured proxies found: " << configs.size();
@@ -54,6 +52,7 @@ std::vector<net::ProxyConfig> readConfigs() {
         TRACE(SOCK_PROXY, DBG1, "net::ProxyDetect::InteractiveProxyConfigServices");
         addOne(net::defaultConnectionProxies);
     }
+    add(net::mdnsProxies);  // last, as anybody may announce one and ask for a password
     return configs;
 }
 

@@ -45,10 +45,24 @@ void append(WipedVector<char>& secret, std::string_view text) {
 
 void ProxyLogon::moveTo(Scheme scheme) {
     m_scheme = scheme;
+    m_isShown = false;
     m_context.reset();
 }
 
-bool ProxyLogon::choose(const std::vector<std::string>& offers) {
+void ProxyLogon::end(Outcome outcome) {
+    if (m_known && m_credential)
+        m_known->endLogon(m_proxy, m_credential, outcome);
+    m_credential.reset();
+}
+
+void ProxyLogon::accepted() {
+    if (m_scheme == Basic)
+        end(m_isShown ? Outcome::AcceptedInClear : Outcome::Unknown);
+    else
+        end(m_context ? Outcome::Accepted : Outcome::Unknown);
+}
+
+void ProxyLogon::readOffers(const std::vector<std::string>& offers) {
     m_offered = None;
     m_challenges.clear();
     for (const std::string& offer : offers) {
@@ -59,6 +73,25 @@ bool ProxyLogon::choose(const std::vector<std::string>& offers) {
             }
         }
     }
+    if (!m_known)
+        return;
+    if (m_offered && !(m_offered & Basic)) {
+        m_known->insistsOnHiding(m_proxy);
+    } else if (m_offered & Basic && !m_known->mayLogOnInClear(m_proxy)) {
+        LOG(SOCK_PROXY, WARNING) << "HTTP: This proxy has hidden passwords before. Refusing Basic";
+        m_offered &= ~Basic;
+    }
+}
+
+bool ProxyLogon::choose(const std::vector<std::string>& offers, const host::Wait& wait) {
+    if (m_isShown) {
+        end(Outcome::Refused);
+        moveTo(None);
+        return false;
+    }
+    readOffers(offers);
+    if (m_known && !std::exchange(m_hasBegun, true))
+        m_credential = m_known->beginLogon(m_proxy, wait);
 
     if (!(m_offered & m_scheme)) {
         LOG(SOCK_PROXY, DBG3) << "HTTP: Proxy no longer supports " << int(m_scheme);
@@ -86,6 +119,8 @@ bool ProxyLogon::answer(WipedVector<char>& authorization) {
     append(authorization, schemeName(m_scheme));
     append(authorization, " ");
     append(authorization, base64Encode(token));
+    // The first words only say who is there, or show a ticket.
+    m_isShown = !m_challenges[m_scheme].empty();
     return true;
 }
 
@@ -94,7 +129,8 @@ std::string ProxyLogon::nextToken() {
         const GSS::OID mechanism = m_scheme == NTLM ? GSS::mechNTLM() : GSS::mechSPNEGO();
         m_context = std::make_unique<GSS::SSPIContext>(
             GSS::SSPIManager().createCredential(GSS::InitiateOnly, m_credential, mechanism),
-            GSS::SSPIName(m_target, GSS::nameTypeHostBasedService()), mechanism);
+            GSS::SSPIName("HTTP/" + m_proxy.hostPort.host(), GSS::nameTypeHostBasedService()),
+            mechanism);
     }
     const std::string& challenge = m_challenges[m_scheme];
     const std::string input = base64Decode(challenge);
@@ -118,7 +154,7 @@ bool ProxyLogon::answerBasic(WipedVector<char>& authorization) {
     append(authorization, "Basic ");
     append(authorization, encoded);
     host::wipe(encoded.data(), encoded.size());
-    giveUp();  // it has nothing else to say
+    m_isShown = true;
     return true;
 }
 

@@ -6,24 +6,33 @@
 #include <string_view>
 #include <vector>
 
+#include "host/wait.h"
 #include "net/gss/sspi_context.h"
+#include "net/known_proxies.h"
 #include "security/credential.h"
 #include "security/wiped.h"
 
 // The words with which we log on to an HTTP proxy. It says what it accepts in the values of its
 // "Proxy-Authenticate" headers; ours go into "Proxy-Authorization".
 //
-// Schemes are tried in the order below, each until it has nothing more to say. A logon may take
-// several requests, and so this object lives as long as the conversation with the proxy.
+// Schemes are tried in the order below, each until it has nothing more to say, but a password that
+// was refused isn't shown again. A logon may take several requests, and so this object lives as
+// long as the conversation with the proxy.
 class ProxyLogon {
 public:
     enum Scheme : unsigned { None = 0, Negotiate = 1, NTLM = 2, Basic = 4 };
 
-    ProxyLogon(std::shared_ptr<ICredential> credential, const std::string& proxyHost)
-        : m_credential(std::move(credential)), m_target("HTTP/" + proxyHost) {}
+    // With what is known of the proxy, if anything, and what is then learnt of it.
+    ProxyLogon(std::shared_ptr<net::KnownProxies> known, net::ProxyServer proxy)
+        : m_known(std::move(known)), m_proxy(std::move(proxy)) {}
+    // With that credential, on any server.
+    ProxyLogon(std::shared_ptr<ICredential> credential, const std::string& host)
+        : m_proxy{net::ProxyServer::Http, {host, 0}}, m_credential(std::move(credential)) {}
+    ~ProxyLogon() { end(Outcome::Unknown); }
 
-    // Finds the scheme to go on with after a refusal. False when none is left.
-    bool choose(const std::vector<std::string>& offers);
+    // Finds the scheme to go on with after a refusal. False when none is left. It may wait for what
+    // another thread hears of the same password.
+    bool choose(const std::vector<std::string>& offers, const host::Wait& wait = {});
 
     // The next words, which may be none. False when the credential is of no use.
     bool answer(security::WipedVector<char>& authorization);
@@ -34,7 +43,14 @@ public:
 
     Scheme scheme() const { return m_scheme; }
 
+    // At the end, when the proxy has had no objections, even if it reaches nobody.
+    void accepted();
+
 private:
+    using Outcome = net::KnownProxies::Outcome;
+
+    void readOffers(const std::vector<std::string>& offers);
+    void end(Outcome outcome);
     void moveTo(Scheme scheme);
     void giveUp() {
         m_failed |= m_scheme;
@@ -43,8 +59,11 @@ private:
     std::string nextToken();
     bool answerBasic(security::WipedVector<char>& authorization);
 
-    const std::shared_ptr<ICredential> m_credential;
-    const std::string m_target;
+    const std::shared_ptr<net::KnownProxies> m_known;
+    const net::ProxyServer m_proxy;
+    std::shared_ptr<ICredential> m_credential;  // from the first refusal on
+    bool m_hasBegun = false;
+    bool m_isShown = false;  // so the next refusal is one of the password
     Scheme m_scheme = Negotiate;
     unsigned m_offered = None, m_failed = None;   // sets of schemes
     std::map<Scheme, std::string> m_challenges;   // of the last refusal

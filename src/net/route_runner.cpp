@@ -1,6 +1,7 @@
 #include "net/route_runner.h"
 
 #include <algorithm>
+#include <map>
 
 #include "net/threaded_connector.h"
 
@@ -10,6 +11,17 @@ namespace {
 
 constexpr auto scriptTimeout = 60s;
 
+// Those that scripts have named aren't among the gathered ones, and come last.
+void sortAsGathered(std::vector<ProxyCandidate>& routes, const GatheredRoutes& gathered) {
+    std::map<ProxyCandidate, size_t> places;
+    for (const ProxyCandidate& route : gathered.routes)
+        places.emplace(route, places.size());
+    std::ranges::stable_sort(routes, {}, [&](const ProxyCandidate& route) {
+        const auto place = places.find(route);
+        return place == places.end() ? places.size() : place->second;
+    });
+}
+
 }  // namespace
 
 RouteResults tryRoutes(const GatheredRoutes& gathered,
@@ -18,8 +30,9 @@ RouteResults tryRoutes(const GatheredRoutes& gathered,
                        const host::Wait& wait) {
     RouteResults results;
     net::ThreadedConnector connector;
-    const auto add = [&](const ProxyCandidate& route) {
-        connector.addJob(std::make_shared<ApplianceConnectJob>(route, request));
+    const auto add = [&](ProxyCandidate route) {
+        route.known = proxies.known();
+        connector.addJob(std::make_shared<ApplianceConnectJob>(std::move(route), request));
     };
 
     const auto onResult = [&](net::ConnectJob& job, int result) {
@@ -57,5 +70,6 @@ RouteResults tryRoutes(const GatheredRoutes& gathered,
                       if (!std::exchange(areScriptsAsked, true))
                           resolveProxyScripts(destinations, gathered, {scriptTimeout, &abort}, add);
                   });
+    sortAsGathered(results.wantPassword, gathered);
     return results;
 }

@@ -13,8 +13,8 @@ struct RouteResults {
     // Somewhere the appliance would be verified on another date.
     bool isDateWrong = false;
     size_t worked = 0;
-    std::vector<ProxyCandidate> wantPassword;
-    bool slowDown = false;  // somewhere the appliance had too much to do
+    std::vector<ProxyCandidate> wantPassword;  // in the order in which they were gathered
+    bool slowDown = false;                     // somewhere the appliance had too much to do
 };
 
 constexpr size_t mostPings = 30;  // through proxies of one search, not counting those of scripts

@@ -36,7 +36,7 @@ QString translated(const char* text) {
 
 class ProxyGUIQTInternal : public QDialog {
 public:
-    explicit ProxyGUIQTInternal(const host::Wait& wait) : m_waiting(wait) {
+    ProxyGUIQTInternal(const std::string& proxy, const host::Wait& wait) : m_waiting(wait) {
         setObjectName("ProxyGUIQTInternal");
         setWindowTitle(translated("#PRODUCT - Proxy Authentication"));
         setWindowFlag(Qt::WindowContextHelpButtonHint, false);
@@ -57,7 +57,12 @@ public:
 
         auto* layout = new QVBoxLayout(this);
         layout->addWidget(description);
+        // The network may have chosen the name.
+        auto* proxyName = new QLabel(QString::fromStdString(proxy));
+        proxyName->setObjectName("proxyLabel");
+        proxyName->setTextFormat(Qt::PlainText);
         auto* form = new QFormLayout;
+        form->addRow(translated("Proxy:"), proxyName);
         form->addRow(translated("Username:"), m_username);
         form->addRow(translated("Password:"), m_password);
         layout->addLayout(form);
@@ -115,13 +120,14 @@ Answer askWithApplication(const std::function<Answer()>& ask) {
 
 }  // namespace
 
-std::shared_ptr<ICredential> ProxyGUIQT::getCredentials(const host::Wait& wait) {
+std::shared_ptr<ICredential> ProxyGUIQT::getCredentials(const std::string& proxy,
+                                                        const host::Wait& wait) {
     const auto* const application = QCoreApplication::instance();
     if (!application || isOwnApplication)
-        return askWithoutApplication(wait);
+        return askWithoutApplication(proxy, wait);
     if (application->thread() == QThread::currentThread())
-        return ask(*m_dialogs, wait);
-    return askOnApplicationThread(wait);
+        return ask(*m_dialogs, proxy, wait);
+    return askOnApplicationThread(proxy, wait);
 }
 
 void ProxyGUIQT::cancel() {
@@ -129,23 +135,25 @@ void ProxyGUIQT::cancel() {
         dialog->reject();
 }
 
-std::shared_ptr<ICredential> ProxyGUIQT::ask(Dialogs& dialogs, const host::Wait& wait) {
-    ProxyGUIQTInternal dialog(wait);
+std::shared_ptr<ICredential> ProxyGUIQT::ask(Dialogs& dialogs, const std::string& proxy,
+                                             const host::Wait& wait) {
+    ProxyGUIQTInternal dialog(proxy, wait);
     dialogs.push_back(&dialog);
     const bool isAnswered = dialog.exec() == QDialog::Accepted;
     std::erase(dialogs, &dialog);
     return isAnswered ? dialog.credential() : nullptr;
 }
 
-std::shared_ptr<ICredential> ProxyGUIQT::askOnApplicationThread(const host::Wait& wait) {
+std::shared_ptr<ICredential> ProxyGUIQT::askOnApplicationThread(const std::string& proxy,
+                                                                const host::Wait& wait) {
     const host::Waiting waiting(wait);
     const auto isCancelled = std::make_shared<host::AbortFlag>(false);
     std::promise<Answer> promise;
     std::future<Answer> answer = promise.get_future();
     HarlApplication::queue().enqueue(
-        [promise = std::move(promise), isCancelled, dialogs = m_dialogs, waiting]() mutable {
+        [promise = std::move(promise), isCancelled, dialogs = m_dialogs, proxy, waiting]() mutable {
             const host::Wait rest{waiting.rest().limit, isCancelled.get()};
-            promise.set_value(host::Waiting(rest).over() ? nullptr : ask(*dialogs, rest));
+            promise.set_value(host::Waiting(rest).over() ? nullptr : ask(*dialogs, proxy, rest));
         });
     const host::ErrorCode over = host::waitUntil(
         waiting, [&](auto slice) { return answer.wait_for(slice) == std::future_status::ready; });
@@ -158,7 +166,8 @@ std::shared_ptr<ICredential> ProxyGUIQT::askOnApplicationThread(const host::Wait
 }
 
 // Returns when the application has gone, as the process may end next.
-std::shared_ptr<ICredential> ProxyGUIQT::askWithoutApplication(const host::Wait& wait) {
+std::shared_ptr<ICredential> ProxyGUIQT::askWithoutApplication(const std::string& proxy,
+                                                               const host::Wait& wait) {
     // Qt stands only one thread for all applications of a process.
     struct OwnThread {
         OwnThread() {
@@ -176,7 +185,8 @@ std::shared_ptr<ICredential> ProxyGUIQT::askWithoutApplication(const host::Wait&
         return nullptr;
     std::promise<Answer> answer;
     own.queue.enqueue([&] {
-        answer.set_value(askWithApplication([&] { return ask(*m_dialogs, waiting.rest()); }));
+        answer.set_value(
+            askWithApplication([&] { return ask(*m_dialogs, proxy, waiting.rest()); }));
     });
     return answer.get_future().get();
 }

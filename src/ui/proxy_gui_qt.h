@@ -12,7 +12,8 @@ class QDialog;
 // gets one for as long as the question lasts, and without a screen there is no answer.
 class ProxyGUIQT : public ProxyGUI {
 public:
-    std::shared_ptr<ICredential> getCredentials(const host::Wait& wait) override;
+    std::shared_ptr<ICredential> getCredentials(const std::string& proxy,
+                                                const host::Wait& wait) override;
 
     // Both are for the application's thread.
     bool isAsking() const { return !m_dialogs->empty(); }
@@ -21,9 +22,12 @@ public:
 private:
     using Dialogs = std::vector<QDialog*>;
 
-    static std::shared_ptr<ICredential> ask(Dialogs& dialogs, const host::Wait& wait);
-    std::shared_ptr<ICredential> askOnApplicationThread(const host::Wait& wait);
-    std::shared_ptr<ICredential> askWithoutApplication(const host::Wait& wait);
+    static std::shared_ptr<ICredential> ask(Dialogs& dialogs, const std::string& proxy,
+                                            const host::Wait& wait);
+    std::shared_ptr<ICredential> askOnApplicationThread(const std::string& proxy,
+                                                        const host::Wait& wait);
+    std::shared_ptr<ICredential> askWithoutApplication(const std::string& proxy,
+                                                       const host::Wait& wait);
 
     // Those that are open. A dialog that is asked for from another thread may outlive this object.
     const std::shared_ptr<Dialogs> m_dialogs = std::make_shared<Dialogs>();

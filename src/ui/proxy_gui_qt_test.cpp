@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <QDialog>
+#include <QLabel>
 #include <QLineEdit>
 #include <QTimer>
 #include <functional>
@@ -46,19 +47,22 @@ void enter(QDialog& dialog, const QString& name, const QString& password) {
 TEST(ProxyGUIQT, returnsWhatTheUserEnters) {
     TestApplication application;
     ProxyGUIQT prompt;
-    whenAsked([](QDialog& dialog) { enter(dialog, "ada", "pä𝄞"); });
-    EXPECT_EQ(shown(prompt.getCredentials({})), "ada:pä𝄞 in 10");
+    whenAsked([](QDialog& dialog) {
+        EXPECT_EQ(dialog.findChild<QLabel*>("proxyLabel")->text(), "proxy:3128");
+        enter(dialog, "ada", "pä𝄞");
+    });
+    EXPECT_EQ(shown(prompt.getCredentials("proxy:3128", {})), "ada:pä𝄞 in 10");
     whenAsked([](QDialog& dialog) { enter(dialog, "", ""); });
-    EXPECT_EQ(shown(prompt.getCredentials({})), ": in 2");
+    EXPECT_EQ(shown(prompt.getCredentials("proxy:3128", {})), ": in 2");
     whenAsked([](QDialog& dialog) { dialog.reject(); });
-    EXPECT_EQ(shown(prompt.getCredentials({})), "nothing");
+    EXPECT_EQ(shown(prompt.getCredentials("proxy:3128", {})), "nothing");
 
     whenAsked([&](QDialog&) { prompt.cancel(); });
-    EXPECT_EQ(shown(prompt.getCredentials({})), "nothing");
+    EXPECT_EQ(shown(prompt.getCredentials("proxy:3128", {})), "nothing");
     EXPECT_FALSE(prompt.isAsking());
 
     const tavlo::Capture log(tavlo::Category::SOCK);
-    EXPECT_EQ(shown(prompt.getCredentials({30ms})), "nothing");
+    EXPECT_EQ(shown(prompt.getCredentials("proxy:3128", {30ms})), "nothing");
     EXPECT_TRUE(log.contains("Qt proxy GUI timeout"));
 }
 
@@ -67,7 +71,7 @@ TEST(ProxyGUIQT, answersAnotherThread) {
     ProxyGUIQT prompt;
     const auto answerTo = [&](const host::Wait& wait) {
         auto answer = std::async(std::launch::async, [&] {
-            std::string result = shown(prompt.getCredentials(wait));
+            std::string result = shown(prompt.getCredentials("proxy:3128", wait));
             QMetaObject::invokeMethod(&application, &QCoreApplication::quit);
             return result;
         });
@@ -90,7 +94,7 @@ TEST(ProxyGUIQT, answersAnotherThread) {
 // As in the process that looks for proxies.
 TEST(ProxyGUIQT, makesAnApplicationWhereThereIsNone) {
     ProxyGUIQT prompt;
-    const auto ask = [&] { return shown(prompt.getCredentials({50ms})); };
+    const auto ask = [&] { return shown(prompt.getCredentials("proxy:3128", {50ms})); };
     const tavlo::Capture log(tavlo::Category::SOCK);
     auto first = std::async(std::launch::async, ask);
     auto second = std::async(std::launch::async, ask);

@@ -99,8 +99,8 @@ inline constexpr Function<void()> stop{"stop"};
 inline constexpr Event<HarlenClient::ConnectNowAction::PassiveResult> passiveResult{
     "eventPassiveResult"};
 
-// With the seconds that there are to answer.
-inline constexpr Value<int> proxyCredentialsWanted{"getProxyCredentials"};
+// With the seconds that there are to answer, and the proxy.
+inline constexpr Value<int, std::string> proxyCredentialsWanted{"getProxyCredentials"};
 inline constexpr Function<void(const std::shared_ptr<ICredential>&)> giveProxyCredentials{
     "gotProxyCredentials"};
 

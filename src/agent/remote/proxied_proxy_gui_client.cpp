@@ -23,7 +23,8 @@ ProxiedProxyGUIClient::ProxiedProxyGUIClient(dato::rp::Server& server) : m_offer
                      [this](const auto& credential) { onAnswer(credential); });
 }
 
-std::shared_ptr<ICredential> ProxiedProxyGUIClient::getCredentials(const host::Wait& wait) {
+std::shared_ptr<ICredential> ProxiedProxyGUIClient::getCredentials(const std::string& proxy,
+                                                                   const host::Wait& wait) {
     if (std::this_thread::get_id() == m_serverThread)
         return nullptr;
     const host::Waiting waiting(wait);
@@ -34,7 +35,7 @@ std::shared_ptr<ICredential> ProxiedProxyGUIClient::getCredentials(const host::W
     std::unique_lock lock(m_mutex);
     m_answer = nullptr;
     m_isWaiting = true;
-    m_wanted(secondsOf(waiting.rest()));
+    m_wanted(secondsOf(waiting.rest()), proxy);
     host::waitFor(m_answered, lock, waiting, [this] { return !m_isWaiting; });
     m_isWaiting = false;
     m_wanted.forgetLast();  // or it would be put to each user who logs on later

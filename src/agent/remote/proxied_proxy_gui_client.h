@@ -18,7 +18,8 @@ public:
 
     // Callers take turns. Nothing at once when no user's process is there, and on the thread of the
     // server's context, as that is where the answer comes in.
-    std::shared_ptr<ICredential> getCredentials(const host::Wait& wait) override;
+    std::shared_ptr<ICredential> getCredentials(const std::string& proxy,
+                                                const host::Wait& wait) override;
 
 private:
     void onAnswer(const std::shared_ptr<ICredential>& credential);
@@ -31,6 +32,6 @@ private:
     bool m_isWaiting = false;
     std::shared_ptr<ICredential> m_answer;
 
-    dato::rp::Notify<int> m_wanted;
+    dato::rp::Notify<int, std::string> m_wanted;
     harlen::remote::Offer m_offer;  // the last member: no answer comes any more
 };

@@ -38,7 +38,8 @@ std::string shown(const Credential& credential) {
 
 struct Prompt : ProxyGUI {
     explicit Prompt(std::function<Credential(int seconds)> a) : answer(std::move(a)) {}
-    Credential getCredentials(const host::Wait& wait) override {
+    Credential getCredentials(const std::string& proxy, const host::Wait& wait) override {
+        EXPECT_EQ(proxy, "proxy:3128");
         return answer(int(std::chrono::duration_cast<std::chrono::seconds>(wait.limit).count()));
     }
 
@@ -66,7 +67,7 @@ protected:
 };
 
 TEST_F(ProxiedProxyGUITest, asksTheUser) {
-    EXPECT_FALSE(m_service->getCredentials({1h}));  // nobody is there
+    EXPECT_FALSE(m_service->getCredentials("proxy:3128", {1h}));  // nobody is there
 
     int seconds = 0;
     Prompt prompt([&](int s) {
@@ -76,7 +77,7 @@ TEST_F(ProxiedProxyGUITest, asksTheUser) {
     dato::rp::TestClient user;
     const ProxiedProxyGUIServer server(user.client, prompt);
     const tavlo::Capture log(tavlo::Category::DATO);
-    EXPECT_EQ(shown(m_service->getCredentials({60s})), "ada:p|ss\\wörd");
+    EXPECT_EQ(shown(m_service->getCredentials("proxy:3128", {60s})), "ada:p|ss\\wörd");
     EXPECT_EQ(seconds, 60);
     EXPECT_TRUE(log.contains("invoking bind [gotProxyCredentials]"));
     EXPECT_FALSE(log.contains("wörd"));
@@ -92,7 +93,7 @@ TEST_F(ProxiedProxyGUITest, asksTheUser) {
 
     // The answer would have to come in where the question stands.
     Credential answer;
-    m_context.enqueue([&] { answer = m_service->getCredentials({1h}); });
+    m_context.enqueue([&] { answer = m_service->getCredentials("proxy:3128", {1h}); });
     m_context.settle();
     EXPECT_FALSE(answer);
 }
@@ -108,10 +109,10 @@ TEST_F(ProxiedProxyGUITest, aNoCountsAndALateAnswerDoesNot) {
     });
     dato::rp::TestClient user;
     const ProxiedProxyGUIServer server(user.client, prompt);
-    EXPECT_FALSE(m_service->getCredentials({1h}));
+    EXPECT_FALSE(m_service->getCredentials("proxy:3128", {1h}));
 
     const tavlo::Capture log(tavlo::Category::SOCK);
-    EXPECT_FALSE(m_service->getCredentials({50ms}));
+    EXPECT_FALSE(m_service->getCredentials("proxy:3128", {50ms}));
     mayAnswer.set_value();
     while (!log.contains("credentials were received, but the waiter already timed out"))
         std::this_thread::yield();
@@ -127,8 +128,8 @@ TEST_F(ProxiedProxyGUITest, aDialogThatTimedOutDoesNotAnswerTheNextQuestion) {
     });
     dato::rp::TestClient user;
     const ProxiedProxyGUIServer server(user.client, prompt);
-    EXPECT_FALSE(m_service->getCredentials({1s}));
-    EXPECT_EQ(shown(m_service->getCredentials({1h})), "ada:x");
+    EXPECT_FALSE(m_service->getCredentials("proxy:3128", {1s}));
+    EXPECT_EQ(shown(m_service->getCredentials("proxy:3128", {1h})), "ada:x");
 }
 
 TEST_F(ProxiedProxyGUITest, callersTakeTurns) {
@@ -144,10 +145,10 @@ TEST_F(ProxiedProxyGUITest, callersTakeTurns) {
     });
     dato::rp::TestClient user;
     const ProxiedProxyGUIServer server(user.client, prompt);
-    auto first = std::async([&] { return shown(m_service->getCredentials({1h})); });
+    auto first = std::async([&] { return shown(m_service->getCredentials("proxy:3128", {1h})); });
     isAsked.get_future().get();
-    EXPECT_FALSE(m_service->getCredentials({50ms}));
-    auto second = std::async([&] { return shown(m_service->getCredentials({1h})); });
+    EXPECT_FALSE(m_service->getCredentials("proxy:3128", {50ms}));
+    auto second = std::async([&] { return shown(m_service->getCredentials("proxy:3128", {1h})); });
     mayAnswer.set_value();
     EXPECT_EQ(first.get(), "first:1");
     EXPECT_EQ(second.get(), "second:2");
@@ -163,7 +164,7 @@ TEST_F(ProxiedProxyGUITest, leavesALockedSessionAlone) {
     });
     dato::rp::TestClient user;
     const ProxiedProxyGUIServer server(user.client, prompt);
-    EXPECT_FALSE(m_service->getCredentials({200ms}));
+    EXPECT_FALSE(m_service->getCredentials("proxy:3128", {200ms}));
 }
 
 // A dialog lets other events run, and one of them may be the end of the connection.
@@ -182,7 +183,7 @@ TEST_F(ProxiedProxyGUITest, allMayDieUnderThePrompt) {
         return makeCredential(u"ada", "x");
     });
     server.emplace(*client, prompt);
-    auto answer = std::async([&] { return m_service->getCredentials({1s}); });
+    auto answer = std::async([&] { return m_service->getCredentials("proxy:3128", {1s}); });
     while (!isAsked)
         context.exec({10ms});
     EXPECT_FALSE(answer.get());

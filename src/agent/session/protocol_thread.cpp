@@ -161,6 +161,9 @@ void HarlenClientProtocolThread::serve(const std::string& host) {
         m_eventLoop.runnableContext().getQueue().enqueue([this] { m_eventLoop.stop(); });
     });
     m_eventLoop.run();
+    if (!m_hasLoggedIn && AThread::current().isStopRequested())
+        return;
+    m_logic.processInterface().connectionFactory().judgeConnection(host, m_hasLoggedIn);
     if (!m_hasLoggedIn)
         net::AddressList::tryLast(peer);
 }

@@ -10,8 +10,9 @@ static int runTray(const std::string& endpoint, bool isAlone) {
     return runner.run();
 }
 
-static std::shared_ptr<ICredential> askForProxyCredentials(const host::Wait& wait) {
-    return ProxyGUIQT().getCredentials(wait);
+static std::shared_ptr<ICredential> askForProxyCredentials(const std::string& proxy,
+                                                           const host::Wait& wait) {
+    return ProxyGUIQT().getCredentials(proxy, wait);
 }
 
 extern "C" const UserInterface harlenUserInterface = {runTray, runCallbackButtonUI,

@@ -91,7 +91,7 @@ TEST(UIRunner, followsTheService) {
         {isOnline,
          [&] {
              question = std::async(std::launch::async, [&] {
-                 service->prompt.getCredentials({.abort = &stopWaiting});
+                 service->prompt.getCredentials("proxy:3128", {.abort = &stopWaiting});
              });
          }},
         {isAsked, [&] { service->transport.closeClient("4"); }},

@@ -1,0 +1,246 @@
+#include "net/known_proxies.h"
+
+#include <algorithm>
+
+#include "log/log.h"
+#include "runtime/clocks.h"
+#include "security/secure_text.h"
+#include "security/username_password_credential.h"
+#include "text/strings.h"
+#include "text/utf.h"
+
+using namespace std::chrono_literals;
+
+namespace net {
+namespace {
+
+constexpr size_t mostRecords = 50;
+constexpr int64_t aDay = 86400;
+
+bool isSame(const std::shared_ptr<ICredential>& a, const std::shared_ptr<ICredential>& b) {
+    const auto first = toUsernamePasswordCredential(a), second = toUsernamePasswordCredential(b);
+    return a == b ||
+           (first && second && first->getUsername() == second->getUsername() &&
+            secureWideToUtf8(first->getPassword()) == secureWideToUtf8(second->getPassword()));
+}
+
+}  // namespace
+
+std::shared_ptr<ICredential> makeProxyCredential(std::string_view user, char* password,
+                                                 size_t length) {
+    SecureBuffer buffer = secureUtf8ToWide(password, length);
+    buffer.protect();
+    return std::make_shared<UsernamePasswordCredential>(toWide(user), std::move(buffer));
+}
+
+std::shared_ptr<ICredential> readProxyCredential(AConfigDB& store, const std::string& section,
+                                                 char protectionLevel) {
+    const security::SecureBuffer nothing(protectionLevel);
+    const auto user = store.getSecureValue("ProxyUser", nothing, section).data();
+    if (user.empty())
+        return nullptr;
+    const std::string_view name(user.data(), user.size());
+    LOG(SOCK_PROXY, DBG1) << "Found proxy username: " << name;
+    auto password = store.getSecureValue("ProxyPass", nothing, section).data();
+    if (password.empty())
+        return nullptr;
+    return makeProxyCredential(name, password.data(), password.size());
+}
+
+bool writeProxyCredential(AConfigDB& store, const std::string& section,
+                          const std::shared_ptr<ICredential>& given, char protectionLevel) try {
+    const auto credential = toUsernamePasswordCredential(given);
+    const auto password = credential && credential->isValid()
+                              ? secureWideToUtf8(credential->getPassword())
+                              : security::WipedVector<char>();
+    if (password.size() <= 1) {  // the NUL
+        store.deleteValue("ProxyUser", section);
+        store.deleteValue("ProxyPass", section);
+        return true;
+    }
+    const std::string user = toUtf8(credential->getUsername());
+    const security::SecureBuffer name(user.data(), user.size(), protectionLevel);
+    const security::SecureBuffer secret(password.data(), password.size() - 1, protectionLevel);
+    return store.setSecureValue("ProxyUser", name, section) &&
+           store.setSecureValue("ProxyPass", secret, section);
+} catch (const std::exception& error) {
+    LOG(SOCK_PROXY, ERROR) << "can't store a proxy's password in " << section << " -- "
+                           << error.what();
+    return false;
+}
+
+std::shared_ptr<ICredential> KnownProxies::credential(const ProxyServer& proxy) {
+    const std::lock_guard lock(m_mutex);
+    return at(proxy).credential;
+}
+
+void KnownProxies::setCredential(const ProxyServer& proxy,
+                                 const std::shared_ptr<ICredential>& credential) {
+    const std::lock_guard lock(m_mutex);
+    Record& record = at(proxy);
+    if (isSame(record.credential, credential))
+        return;
+    record.credential = credential;
+    record.refusals = 0;
+    record.isRight = record.isStored = false;
+    record.isRead = true;  // or what is stored would come back
+    write(proxy);
+}
+
+std::shared_ptr<ICredential> KnownProxies::beginLogon(const ProxyServer& proxy,
+                                                      const host::Wait& wait) {
+    // A proxy refuses at once. When the password is right, the answer may take as long as the host
+    // behind it.
+    constexpr std::chrono::milliseconds patience = 5s;
+    std::unique_lock lock(m_mutex);
+    const bool isLimited = wait.limit >= 0ms && wait.limit < patience;
+    host::waitFor(m_logonEnded, lock, {{isLimited ? wait.limit : patience, wait.abort}},
+                  [&] { return !at(proxy).isOnTrial; });
+    Record& record = at(proxy);
+    const int64_t pause = record.refusals > 1 ? 1200 : 100;
+    if (record.refusals > 0 && clocks::isRecent(record.refused, pause)) {
+        LOG(SOCK_PROXY, NOTICE) << "Proxy " << proxy.ToURI()
+                                << " has refused its password, and isn't shown it for a while";
+        return nullptr;
+    }
+    record.isOnTrial = record.credential && !record.isRight;
+    return record.credential;
+}
+
+void KnownProxies::endLogon(const ProxyServer& proxy,
+                            const std::shared_ptr<ICredential>& credential, Outcome outcome) {
+    const std::lock_guard lock(m_mutex);
+    Record& record = at(proxy);
+    record.isOnTrial = false;
+    m_logonEnded.notify_all();
+    if (outcome == Outcome::Unknown || !isSame(record.credential, credential))
+        return;
+    record.isRight = outcome != Outcome::Refused;
+    if (!record.isRight) {
+        ++record.refusals;
+        record.refused = clocks::wallSeconds();
+        return write(proxy);
+    }
+    const bool isClear = outcome == Outcome::AcceptedInClear;
+    const bool isNews = record.refusals > 0 || record.isClear != isClear || !record.isStored ||
+                        (!isClear && !clocks::isRecent(record.hidden, aDay / 2));
+    record.refusals = 0;
+    record.isClear = isClear;
+    if (!isClear)
+        record.hidden = clocks::wallSeconds();
+    if (isNews)
+        write(proxy);
+}
+
+bool KnownProxies::mayLogOnInClear(const ProxyServer& proxy) {
+    const std::lock_guard lock(m_mutex);
+    const Record& record = at(proxy);
+    return record.isClear || !clocks::isRecent(record.hidden, 3 * aDay);
+}
+
+void KnownProxies::insistsOnHiding(const ProxyServer& proxy) {
+    const std::lock_guard lock(m_mutex);
+    Record& record = at(proxy);
+    if (clocks::isRecent(record.hidden, aDay / 2))
+        return;
+    record.hidden = clocks::wallSeconds();
+    write(proxy);
+}
+
+bool KnownProxies::isUseless(const ProxyServer& proxy) {
+    const std::lock_guard lock(m_mutex);
+    return at(proxy).isUseless;
+}
+
+void KnownProxies::setUseless(const ProxyServer& proxy, bool isUseless) {
+    const std::lock_guard lock(m_mutex);
+    if (std::exchange(at(proxy).isUseless, isUseless) != isUseless)
+        write(proxy);
+}
+
+void KnownProxies::copyFactsTo(KnownProxies& other) {
+    const std::scoped_lock lock(m_mutex, other.m_mutex);
+    for (const std::string& name : m_store->listSections()) {
+        const Record& ours = at(name);
+        Record& theirs = other.at(name);
+        theirs.hidden = ours.hidden;
+        theirs.isClear = ours.isClear;
+        if (isSame(theirs.credential, ours.credential)) {
+            theirs.refusals = ours.refusals;
+            theirs.refused = ours.refused;
+        }
+        other.write(name, theirs);
+    }
+}
+
+void KnownProxies::copyCredentialFrom(KnownProxies& other, const ProxyServer& proxy) {
+    const std::scoped_lock lock(m_mutex, other.m_mutex);
+    const Record& theirs = other.at(proxy);
+    Record& ours = at(proxy);
+    if (!theirs.credential || ours.isRight)
+        return;
+    const bool isStored = ours.isStored && isSame(ours.credential, theirs.credential);
+    ours = theirs;
+    ours.isStored = isStored;
+    write(proxy);
+}
+
+KnownProxies::Record& KnownProxies::at(const ProxyServer& proxy) {
+    return at(toLower(proxy.ToPacString()));
+}
+
+KnownProxies::Record& KnownProxies::at(const std::string& name) {
+    // What is stored can be read again.
+    if (m_records.size() > mostRecords && !m_records.contains(name))
+        std::erase_if(m_records, [](const auto& known) {
+            return known.second.isStored && !known.second.isOnTrial;
+        });
+    Record& record = m_records[name];
+    if (record.isRead)
+        return record;
+    try {
+        record.refusals = m_store->getInt("refusals", 0, name);
+        record.refused = stringToInt64(m_store->getValue("refused", {}, name));
+        record.hidden = stringToInt64(m_store->getValue("hidden", {}, name));
+        record.isClear = m_store->getInt("clear", 0, name) != 0;
+        record.isUseless = m_store->getInt("useless", 0, name) != 0;
+        record.credential = readProxyCredential(*m_store, name, m_protectionLevel);
+        record.isRead = true;
+    } catch (const std::exception& error) {
+        LOG(SOCK_PROXY, ERROR) << "can't read what is known of " << name << " -- " << error.what();
+    }
+    return record;
+}
+
+void KnownProxies::write(const ProxyServer& proxy) {
+    const std::string name = toLower(proxy.ToPacString());
+    write(name, at(name));
+}
+
+void KnownProxies::write(const std::string& name, Record& record) try {
+    if (m_store->listKeys(name).empty())
+        makeRoom();
+    m_store->setInt("refusals", record.refusals, name);
+    m_store->setValue("refused", std::to_string(record.refused), name);
+    m_store->setValue("hidden", std::to_string(record.hidden), name);
+    m_store->setInt("clear", record.isClear, name);
+    m_store->setInt("useless", record.isUseless, name);
+    if (!record.isStored)
+        record.isStored =
+            writeProxyCredential(*m_store, name, record.credential, m_protectionLevel);
+} catch (const std::exception& error) {
+    LOG(SOCK_PROXY, ERROR) << "can't store what is known of " << name << " -- " << error.what();
+}
+
+// Forgets what is worth least. A password can't be found again.
+void KnownProxies::makeRoom() {
+    const std::vector<std::string> names = m_store->listSections();
+    if (names.size() < mostRecords)
+        return;
+    const auto worst = std::ranges::find_if(names, [this](const std::string& name) {
+        return m_store->getStored("ProxyPass", name) == std::nullopt;
+    });
+    m_store->deleteSection(worst == names.end() ? names.front() : *worst);
+}
+
+}  // namespace net

@@ -1,0 +1,93 @@
+#pragma once
+
+#include <condition_variable>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <string_view>
+
+#include "config/config_db.h"
+#include "host/wait.h"
+#include "security/credential.h"
+#include "socket/proxy_server.h"
+
+namespace net {
+
+// What is remembered of each proxy, whichever host lies behind it: its password, whether it has
+// refused that one, how it lets us log on, and whether anything comes through it.
+//
+// It lies in a settings store. What can't be stored is kept in memory. Any thread may call.
+class KnownProxies {
+public:
+    // The store is for nothing else. For the level see security/storable_secure_buffer.h.
+    KnownProxies(std::unique_ptr<AConfigDB> store, char protectionLevel)
+        : m_store(std::move(store)), m_protectionLevel(protectionLevel) {}
+
+    std::shared_ptr<ICredential> credential(const ProxyServer& proxy);
+    // The same user and password again don't count as new.
+    void setCredential(const ProxyServer& proxy, const std::shared_ptr<ICredential>& credential);
+
+    enum class Outcome { Unknown, Refused, Accepted, AcceptedInClear };
+
+    // The credential to log on with. After a refusal there is none for a while, as more attempts
+    // would lock the user's account. Say what came of it with endLogon(): until then other threads
+    // wait a moment, unless the password is known to be right.
+    std::shared_ptr<ICredential> beginLogon(const ProxyServer& proxy, const host::Wait& wait);
+    void endLogon(const ProxyServer& proxy, const std::shared_ptr<ICredential>& credential,
+                  Outcome outcome);
+
+    // Whether it may have the password as it is. Not for some days after the proxy has insisted on
+    // a logon that hides it, as somebody else may answer under its name.
+    bool mayLogOnInClear(const ProxyServer& proxy);
+    void insistsOnHiding(const ProxyServer& proxy);
+
+    // Whether it connects, and then nothing comes through.
+    bool isUseless(const ProxyServer& proxy);
+    void setUseless(const ProxyServer& proxy, bool isUseless);
+
+    // For a process that mustn't see the passwords: all but those.
+    void copyFactsTo(KnownProxies& other);
+    // Takes the other's password, unless the proxy has accepted the one that is there.
+    void copyCredentialFrom(KnownProxies& other, const ProxyServer& proxy);
+
+private:
+    struct Record {
+        std::shared_ptr<ICredential> credential;
+        int refusals = 0;  // of the credential, since it was last accepted
+        int64_t refused = 0;
+        int64_t hidden = 0;    // when it last let us log on without showing the password, or had to
+        bool isClear = false;  // the last logon that worked showed it
+        bool isUseless = false;
+
+        bool isRead = false;
+        bool isStored = true;    // the credential
+        bool isRight = false;    // the credential, as far as this process has seen
+        bool isOnTrial = false;  // a thread is logging on with it
+    };
+
+    // By the name of its section.
+    Record& at(const std::string& name);
+    Record& at(const ProxyServer& proxy);
+    void write(const std::string& name, Record& record);
+    void write(const ProxyServer& proxy);
+    void makeRoom();
+
+    const std::unique_ptr<AConfigDB> m_store;
+    const char m_protectionLevel;
+    std::mutex m_mutex;
+    std::condition_variable m_logonEnded;
+    std::map<std::string, Record> m_records;
+};
+
+// The password is UTF-8, and zeroed.
+std::shared_ptr<ICredential> makeProxyCredential(std::string_view user, char* password,
+                                                 size_t length);
+// What a section of a store holds. None when a part is missing.
+std::shared_ptr<ICredential> readProxyCredential(AConfigDB& store, const std::string& section,
+                                                 char protectionLevel);
+// False when it can't be stored, which is logged.
+bool writeProxyCredential(AConfigDB& store, const std::string& section,
+                          const std::shared_ptr<ICredential>& credential, char protectionLevel);
+
+}  // namespace net

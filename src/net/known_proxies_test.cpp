@@ -1,0 +1,81 @@
+#include "net/known_proxies.h"
+
+#include <gtest/gtest.h>
+
+#include "config/ini_file_config_db.h"
+#include "host/clock.h"
+#include "host/testing.h"
+
+using namespace std::chrono_literals;
+using net::KnownProxies;
+using net::ProxyServer;
+using Outcome = net::KnownProxies::Outcome;
+
+namespace {
+
+class KnownProxiesTest : public testing::Test {
+protected:
+    KnownProxies open() { return {m_store.openSection("Known"), 's'}; }
+    static std::shared_ptr<ICredential> user(std::string password) {
+        return net::makeProxyCredential("ada", password.data(), password.size());
+    }
+
+    const host::TestHost m_machine;
+    CINIFileConfigDB m_store{m_machine.path() + "proxy.ini"};
+    const ProxyServer m_proxy = ProxyServer::FromString("Proxy:3128");
+};
+
+TEST_F(KnownProxiesTest, keepsInMemoryWhatCannotBeStored) {
+    KnownProxies known = open();
+    {
+        const host::FileSizeLimit fullDisk(0);
+        known.setCredential(m_proxy, user("x"));
+        EXPECT_TRUE(known.beginLogon(m_proxy, {}));
+        known.endLogon(m_proxy, known.credential(m_proxy), Outcome::AcceptedInClear);
+        EXPECT_TRUE(known.credential(m_proxy));
+    }
+    EXPECT_FALSE(open().credential(m_proxy));
+    known.endLogon(m_proxy, known.credential(m_proxy), Outcome::AcceptedInClear);
+    EXPECT_TRUE(open().credential(ProxyServer::FromString("proxy:3128")));
+}
+
+TEST_F(KnownProxiesTest, remembersARefusalAfterARestart) {
+    KnownProxies known = open();
+    known.setCredential(m_proxy, user("x"));
+    known.endLogon(m_proxy, user("x"), Outcome::Refused);
+    EXPECT_FALSE(open().beginLogon(m_proxy, {}));
+    host::shiftClocks(2min, 0s);
+    EXPECT_TRUE(open().beginLogon(m_proxy, {}));
+}
+
+TEST_F(KnownProxiesTest, tellsAnotherProcessNoPasswordAndTakesOneOnlyForWantOfIts) {
+    KnownProxies known = open();
+    known.setCredential(m_proxy, user("x"));
+    known.endLogon(m_proxy, user("x"), Outcome::Accepted);
+
+    KnownProxies other(m_store.openSection("Other"), 's');
+    known.copyFactsTo(other);
+    EXPECT_FALSE(other.credential(m_proxy));
+    EXPECT_FALSE(other.mayLogOnInClear(m_proxy));
+
+    const auto theirs = user("y");
+    other.setCredential(m_proxy, theirs);
+    known.copyCredentialFrom(other, m_proxy);
+    EXPECT_NE(known.credential(m_proxy), theirs);
+    known.endLogon(m_proxy, user("x"), Outcome::Refused);
+    known.copyCredentialFrom(other, m_proxy);
+    EXPECT_EQ(known.credential(m_proxy), theirs);
+    EXPECT_TRUE(open().beginLogon(m_proxy, {}));
+}
+
+TEST_F(KnownProxiesTest, forgetsThoseWithoutAPasswordFirst) {
+    KnownProxies known = open();
+    known.setCredential(m_proxy, user("x"));
+    for (int i = 0; i < 60; ++i)
+        known.setUseless(ProxyServer::FromString("p" + std::to_string(i) + ":1"), true);
+    EXPECT_EQ(m_store.listSections("Known").size(), 50);
+    EXPECT_TRUE(open().credential(m_proxy));
+    EXPECT_TRUE(open().isUseless(ProxyServer::FromString("p59:1")));
+}
+
+}  // namespace
