@@ -82,8 +82,8 @@ protected:
     host::TestHost m_machine;
     TestHarlenClient m_agent;
     TestContext m_context;
-    TransportServerIPC m_transport{m_context};
-    dato::rp::Server m_server{m_transport};
+    dato::rp::Server m_server{m_context};
+    TransportServerIPC& m_transport = m_server.transport();
     const std::unique_ptr<dato::rp::Server::Bind> m_sync = m_server.createBind("sync", [] {});
     std::optional<HarlenClientProxiedServer> m_shown{std::in_place, m_agent, m_server};
     const bool m_isListening = (m_transport.listen("agent", FilePerms::ownerOnly()), true);

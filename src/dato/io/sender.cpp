@@ -1,8 +1,5 @@
 #include "dato/io/sender.h"
 
-#include <algorithm>
-
-#include "runtime/clocks.h"
 #include "runtime/thread.h"
 
 namespace dato::io {
@@ -21,18 +18,6 @@ void Sender::giveBack(size_t bytes) {
     const std::lock_guard lock(m_mutex);
     m_unhandled -= bytes;
     m_handled.notify_one();
-}
-
-bool Sender::mayFillLog() {
-    constexpr int64_t secondsPerLine = 60, linesAtOnce = 10;
-    const std::lock_guard lock(m_mutex);
-    const int64_t now = clocks::monotonicSeconds();
-    const int64_t filledTo =
-        std::max(m_logFilledTo, now - linesAtOnce * secondsPerLine) + secondsPerLine;
-    if (filledTo > now)
-        return false;
-    m_logFilledTo = filledTo;
-    return true;
 }
 
 }  // namespace dato::io
