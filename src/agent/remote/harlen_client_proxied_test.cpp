@@ -60,7 +60,7 @@ TEST(Proxied, hearsAtOnceOfTheEndOfTheService) {
             HarlenClientProxied mirror(user.client);
             isMade = true;
             while (true)
-                mirror.requestSendStats();
+                mirror.enableAction().isCancelable();
         };
         EXPECT_THROW(use(), std::runtime_error);
         while (!isDisconnected)
@@ -208,6 +208,12 @@ TEST_F(ProxiedTest, passesOnWhatIsAskedOfTheAgent) {
         EXPECT_EQ(m_agent.takeNotes(), note);
     }
     EXPECT_TRUE(mirror.detectProxyAction().isCancelable());
+
+    const auto toggle = [&] {
+        for (int i = 0; i < 10; ++i)
+            mirror.enableAction().stop();
+    };
+    EXPECT_THROW(toggle(), dato::rp::Exception) << "nobody else could use the agent";
 }
 
 // The service knows itself when its action has to stop.

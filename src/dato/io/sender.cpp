@@ -1,5 +1,8 @@
 #include "dato/io/sender.h"
 
+#include <algorithm>
+
+#include "runtime/clocks.h"
 #include "runtime/thread.h"
 
 namespace dato::io {
@@ -18,6 +21,17 @@ void Sender::giveBack(size_t bytes) {
     const std::lock_guard lock(m_mutex);
     m_unhandled -= bytes;
     m_handled.notify_one();
+}
+
+bool Sender::mayAct() {
+    constexpr int64_t secondsPerAct = 10, actsAtOnce = 10;
+    const std::lock_guard lock(m_mutex);
+    const int64_t now = clocks::monotonicSeconds();
+    const int64_t until = std::max(m_actedUntil, now - actsAtOnce * secondsPerAct) + secondsPerAct;
+    if (until > now)
+        return false;
+    m_actedUntil = until;
+    return true;
 }
 
 }  // namespace dato::io

@@ -3,6 +3,8 @@
 #include <atomic>
 #include <condition_variable>
 #include <cstddef>
+#include <cstdint>
+#include <limits>
 #include <mutex>
 #include <string>
 #include <utility>
@@ -27,6 +29,10 @@ public:
     // For whatever is logged while something is done for him.
     tavlo::Share log;
 
+    // Whether he may change something for everybody: ten times at once, and once more every ten
+    // seconds.
+    bool mayAct();
+
     // His calls that are under way on threads of their own.
     std::atomic<int> callsElsewhere = 0;
 
@@ -34,6 +40,8 @@ private:
     std::mutex m_mutex;
     std::condition_variable_any m_handled;
     size_t m_unhandled = 0;  // bytes
+    int64_t m_actedUntil =
+        std::numeric_limits<int64_t>::min();  // the second up to which he has used up what he may
 };
 
 }  // namespace dato::io
