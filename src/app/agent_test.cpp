@@ -167,7 +167,10 @@ TEST_F(Agent, showsItselfInTheSessionsOfUsers) {
 
 TEST_F(Agent, startsSessionsFromLinksIfTheSiteAllowsIt) {
     const TestInstallers installers(m_machine, m_site);
-    const std::string client = installers.make("client.run"), startInfo(30, 'i');
+    const std::string startInfo(30, 'i'),
+        client = installers.make("client.run", "{ echo $DISPLAY $OTHER; cat $XAUTHORITY; } >" +
+                                                   path("part") + "; mv " + path("part") + " " +
+                                                   path("desktop"));
     std::filesystem::permissions(client, std::filesystem::perms(0755));
     std::ostringstream content;
     content << std::ifstream(client).rdbuf();
@@ -191,8 +194,16 @@ TEST_F(Agent, startsSessionsFromLinksIfTheSiteAllowsIt) {
     stored.setAllowPortalsToStartSession(true);
     EXPECT_EQ(follow("harlen-other"), 0);
     waitForLog("bad URL [harlen-other:?supportSessionStartInfo=hidden]");
+    write("cookies", "cookies");
+    m_machine.set({{"consoleSession", 2},
+                   {"sessions",
+                    {{{"id", 2},
+                      {"user", host::currentUser().name},
+                      {"environment",
+                       {{"DISPLAY", ":7"}, {"XAUTHORITY", path("cookies")}, {"OTHER", "x"}}}}}}});
     EXPECT_EQ(follow("harlen-acme"), 0);
     EXPECT_EQ(installers.told(), "--start-info\n" + startInfo + "\n");
+    EXPECT_EQ(read("desktop"), ":7\ncookies");
     EXPECT_THAT(log(), Not(HasSubstr(startInfo)));
 
     std::filesystem::create_directory(path("other"));

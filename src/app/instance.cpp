@@ -109,9 +109,9 @@ void Instance::listen(const std::string& endpoint) {
         const std::string code = currentTranslator().localeCode();
         return std::pair(code, m_application.nls.lastDownloadedRDFFilename(code));
     });
-    m_transport.eventVerifyStream.connect(&m_slots, checkPeer);
-    m_transport.listen(endpoint,
-                       m_kind == Kind::Service ? FilePerms(servicePerms) : FilePerms::ownerOnly());
+    m_server.transport().eventVerifyStream.connect(&m_slots, checkPeer);
+    m_server.transport().listen(
+        endpoint, m_kind == Kind::Service ? FilePerms(servicePerms) : FilePerms::ownerOnly());
 }
 
 int Instance::exec() {
@@ -168,12 +168,14 @@ void Instance::launchSession(const std::string& link) {
         return;
     }
     if (const auto startInfo = startInfoOf(link))
-        m_agent.sessionClient().spawnSession(*startInfo);
+        m_agent.sessionClient().spawnSessionFromLink(
+            *startInfo, dato::rp::Server::currentInvokation().request.sender->user);
 }
 
 void Instance::onFarewell() {
     TRACE(HARLEN_CLIENT, DBG1, "dharl::`anonymous-namespace'::handleFarewellIndication");
-    const auto peer = m_transport.peerIdentity(dato::rp::Server::currentInvokation().address);
+    const auto peer =
+        m_server.transport().peerIdentity(dato::rp::Server::currentInvokation().address);
     if (peer.pid == 0)
         throw std::runtime_error("ignoring farewell message not from any peer");
     if (peer.uid != CEnvironmentUser::GetCurrentProcessUserId())

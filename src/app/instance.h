@@ -58,8 +58,7 @@ private:
     const Kind m_kind;
     ev::RunnableContext m_context;
     const Presence m_presence{*this};
-    TransportServerIPC m_transport{m_context};
-    dato::rp::Server m_server{m_transport};
+    dato::rp::Server m_server{m_context};
     std::optional<ProxiedProxyGUIClient> m_proxyPrompt;
     CFennorConnectionFactory m_factory;
     ApplicationContext m_application;

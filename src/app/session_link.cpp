@@ -60,7 +60,8 @@ std::optional<std::string> dharl::startInfoOf(std::string_view text) {
     // Some browsers hand it over in quotes.
     if (text.size() >= 3 && text.starts_with('"') && text.ends_with('"'))
         text = text.substr(1, text.size() - 2);
-    const net::uri link(text);
+    // Desktops decode what they think is safe to show, such as blanks and umlauts.
+    const net::uri link(urlEncode(text, ":/?#[]@!$&'()*+,;=%"));
     const auto pairs = link.queryPairs();
     if (link.scheme != urlSchemeName()) {
         LOG(HARLEN_CLIENT, ERROR) << "launchSessionFromURL called with bad URL [" << loggable(link)

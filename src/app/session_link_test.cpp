@@ -17,6 +17,7 @@ TEST(SessionLink, tellsHowToEnterTheSession) {
     } cases[] = {
         {scheme + "?supportSessionStartInfo=a%20b", "a b"},
         {"\"HARLEN-site-one-eu:?x=1&supportSessionStartInfo=a&supportSessionStartInfo=b\"", "a"},
+        {scheme + "?x=M\xC3\xBCller <1>&supportSessionStartInfo=a b+%25\xC3\xBC", "a b+%\xC3\xBC"},
         {scheme + "//host/", ""},
         {"harlen-site-one:?supportSessionStartInfo=a", {}},
     };

@@ -193,7 +193,7 @@ Result<Peer> Pipe::peer() const {
     socklen_t size = sizeof peer;
     if (getsockopt(m_connection->socket.get(), SOL_SOCKET, SO_PEERCRED, &peer, &size) != 0)
         return Failure{fromErrno(errno)};
-    return Peer{peer.pid, userId(peer.uid)};
+    return Peer{peer.pid, userId(peer.uid), accountableUser(peer.uid)};
 }
 
 size_t Pipe::close() {

@@ -21,6 +21,7 @@ namespace host {
 struct Peer {
     pid_t process;
     std::string userId;
+    std::string accountableUser;  // see host/user.h
 };
 
 // One end of a connection. One thread may read while others write.

@@ -4,11 +4,13 @@
 #include <grp.h>
 #include <poll.h>
 #include <sys/prctl.h>
+#include <sys/resource.h>
 #include <sys/syscall.h>
 #include <sys/wait.h>
 
 #include <algorithm>
 #include <array>
+#include <atomic>
 #include <csignal>
 #include <cstdlib>
 #include <filesystem>
@@ -64,6 +66,8 @@ bool become(const User& user, const std::vector<gid_t>& groups) {
            syscall(SYS_setresuid, user.uid, user.uid, user.uid) == 0;
 }
 
+std::atomic<rlim_t> descriptorsAtStart = 0;  // 0: it still has so many
+
 [[noreturn]] void execute(const Launch& launch, char* const* arguments, char* const* environment,
                           int pipe) {
     if (launch.detached) {
@@ -81,6 +85,11 @@ bool become(const User& user, const std::vector<gid_t>& groups) {
     sigset_t none;
     sigemptyset(&none);
     sigprocmask(SIG_SETMASK, &none, nullptr);
+
+    if (rlimit limit{}; descriptorsAtStart && getrlimit(RLIMIT_NOFILE, &limit) == 0) {
+        limit.rlim_cur = descriptorsAtStart;
+        setrlimit(RLIMIT_NOFILE, &limit);
+    }
 
     // Whom the starting thread acts for is its own affair.
     syscall(SYS_setfsgid, getegid());
@@ -189,9 +198,9 @@ Result<std::string> findProgram(const std::string& name) {
 }
 
 std::vector<std::string> environmentFor(const StartOptions& options) {
-    std::map<std::string, std::string> variables;
+    std::map<std::string, std::string> variables = options.variables;
     if (options.session)
-        variables = environmentOf(*options.session);
+        variables.merge(environmentOf(*options.session));
     if (options.inheritEnvironment) {
         for (char** own = environ; *own; ++own) {
             const std::string_view line(*own);
@@ -331,6 +340,18 @@ ErrorCode kill(pid_t process) {
     if (process <= 0)  // would mean whole groups of processes
         return Error::BadParameter;
     return ::kill(process, SIGKILL) == 0 ? 0 : fromErrno(errno);
+}
+
+size_t allowManyDescriptors() {
+    constexpr rlim_t enough = 4096;
+    rlimit limit{};
+    getrlimit(RLIMIT_NOFILE, &limit);
+    const rlim_t before = limit.rlim_cur;
+    limit.rlim_cur = std::max(before, std::min(limit.rlim_max, enough));
+    if (limit.rlim_cur == before || setrlimit(RLIMIT_NOFILE, &limit) != 0)
+        return before;
+    descriptorsAtStart = before;
+    return limit.rlim_cur;
 }
 
 void endWithParent() {

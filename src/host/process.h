@@ -3,6 +3,7 @@
 #include <sys/types.h>
 
 #include <functional>
+#include <map>
 #include <string>
 #include <vector>
 
@@ -30,6 +31,8 @@ struct StartOptions {
     // The path of a file that gets what the program writes to its standard output, in place of what
     // was in it. Empty: it writes where we do.
     std::string output = {};
+    // Variables in place of any others of their names.
+    std::map<std::string, std::string> variables = {};
 };
 
 // NotFound, NotAllowed (not executable, or refused by `check`) or NotAProgram.
@@ -53,6 +56,10 @@ struct Output {
 Result<Output> run(const std::vector<std::string>& arguments, const StartOptions& options = {});
 
 ErrorCode kill(pid_t process);
+
+// Lets this process have as many descriptors as the system permits, but no more than 4096, and
+// returns how many. Programs that it starts get as few as it began with, as some need that.
+size_t allowManyDescriptors();
 
 // For a program that works for the one that started it by start(), and is of no use without it:
 // kills this process when that one ends, even by a kill, or has already ended. The end of the

@@ -232,6 +232,15 @@ TEST_F(Process, programOfAReplacedFile) {
     EXPECT_EQ(host::programOf(*child).code(), Error::NotFound);
 }
 
+TEST_F(Process, hasMoreDescriptorsThanThoseItStarts) {
+    rlimit limit{};
+    getrlimit(RLIMIT_NOFILE, &limit);
+    limit.rlim_cur = 200;
+    setrlimit(RLIMIT_NOFILE, &limit);
+    EXPECT_EQ(host::allowManyDescriptors(), std::min<rlim_t>(limit.rlim_max, 4096));
+    EXPECT_EQ(outputOf({"sh", "-c", "ulimit -n"}), "200\n");
+}
+
 TEST_F(Process, sessionGivesUserAndEnvironment) {
     m_machine.set({{"sessions", {{{"id", 2}, {"environment", {{"DISPLAY", ":7"}}}}}}});
     setenv("OWN", "mine", 1);

@@ -12,6 +12,7 @@
 #include <boost/endian/conversion.hpp>
 #include <cerrno>
 #include <cstring>
+#include <fstream>
 #include <map>
 #include <optional>
 #include <set>
@@ -99,6 +100,18 @@ std::string userId(uid_t uid) {
             return id->second;
     }
     return uid == 0 ? std::string(rootId) : std::string(userIdPrefix) + std::to_string(uid);
+}
+
+std::string accountableUser(uid_t uid) {
+    std::ifstream ranges(systemPath("/etc/subuid"));
+    for (std::string line; std::getline(ranges, line);) {  // "alice:100000:65536"
+        const size_t first = line.find(':'), second = line.find(':', first + 1);
+        const auto start = wholeNumber<uid_t>(line.substr(first + 1, second - first - 1));
+        const auto count = wholeNumber<uid_t>(line.substr(second + 1));
+        if (start && count && uid >= *start && uid - *start < *count)
+            return line.substr(0, first);
+    }
+    return userId(uid);
 }
 
 std::vector<uint8_t> userIdBytes(std::string_view id) {

@@ -21,6 +21,9 @@ struct User {
 // The text that identifies a user in stored files and to peers: "S-1-5-18" for root, else
 // "S-1-22-1-" and the uid.
 std::string userId(uid_t uid);
+// Who answers for what that user does: he himself or, for one of the subordinate ids that
+// /etc/subuid gives to users, the one whom that file names.
+std::string accountableUser(uid_t uid);
 // The binary form; empty for a malformed text.
 std::vector<uint8_t> userIdBytes(std::string_view id);
 Result<User> userFromId(std::string_view id);  // AccountUnknown: no such user

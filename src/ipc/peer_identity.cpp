@@ -22,7 +22,7 @@ PeerIdentity computePeerIdentity(const host::Pipe& pipe) {
         throw PeerIdentityError("PeerIdentity failed to get pid -- " +
                                 host::errorText(peer.code()));
 
-    PeerIdentity identity{peer->process, peer->userId, {}};
+    PeerIdentity identity{peer->process, peer->userId, {}, peer->accountableUser};
     if (const auto program = programOf(peer->process))
         identity.bin = *program;
     else

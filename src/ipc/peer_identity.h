@@ -15,6 +15,7 @@ struct PeerIdentity {
     pid_t pid = 0;    // 0: nobody known
     std::string uid;  // as host::userId() writes it; "unknown-" and zeros when it can't be had
     CPath bin;        // the program that runs there; empty when it can't be had
+    std::string accountableUser;  // whom to count it with, see host/user.h
 };
 
 // There is no identity at all.

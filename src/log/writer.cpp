@@ -10,6 +10,7 @@
 #include "host/thread.h"
 #include "host/user.h"
 #include "log/config.h"
+#include "log/share.h"
 
 namespace tavlo {
 
@@ -30,6 +31,7 @@ struct ThisThread {
     char name[64];
     std::chrono::microseconds previousLine;
     bool isWriting;
+    Share* share;  // null: it logs on its own account
 };
 thread_local constinit ThisThread thisThread{};
 
@@ -42,6 +44,11 @@ uint32_t millisecondsBetween(std::chrono::microseconds previous, std::chrono::mi
 
 void nameThread(std::string_view name) {
     thisThread.nameSize = uint8_t(name.copy(thisThread.name, sizeof thisThread.name));
+}
+
+Sharing::Sharing(Share& share) : m_outer(std::exchange(thisThread.share, &share)) {}
+Sharing::~Sharing() {
+    thisThread.share = m_outer;
 }
 
 Writer::Output::Output(Writer& writer) : m_lock(writer.m_outputMutex) {
@@ -102,6 +109,12 @@ void Writer::push(Category category, Level level, std::string_view text, Audienc
     ThisThread& thread = thisThread;
     if (thread.isWriting)
         return;
+    std::string shared;
+    if (thread.share && level != Level::FATAL_ERROR) {
+        text = shared = thread.share->take(text);
+        if (text.empty())
+            return;
+    }
     if (thread.id == 0) {
         static std::atomic<uint32_t> threads = 0;
         thread.id = host::threadId();

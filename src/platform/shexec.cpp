@@ -70,8 +70,10 @@ bool shexec_background_detached_argv(const Arguments& argv) {
 }
 
 bool shexec_background_detached_with_authentication(
-    const Arguments& argv, const std::function<bool(int program)>& isAuthentic) {
+    const Arguments& argv, const std::function<bool(int program)>& isAuthentic,
+    std::map<std::string, std::string> variables) {
     host::StartOptions how = options();
     how.check = isAuthentic;
+    how.variables = std::move(variables);
     return startAlone(argv, how);
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <functional>
+#include <map>
 #include <optional>
 #include <string>
 #include <vector>
@@ -24,9 +25,11 @@ host::Output shexec_foreground_argv(const std::vector<std::string>& argv);
 // The program lives on by itself. True when it was started.
 bool shexec_background_detached_argv(const std::vector<std::string>& argv);
 
-// Starts it only when `isAuthentic` accepts the opened file, which then is the one that runs.
+// Starts it only when `isAuthentic` accepts the opened file, which then is the one that runs, and
+// with these variables besides the usual ones.
 bool shexec_background_detached_with_authentication(
-    const std::vector<std::string>& argv, const std::function<bool(int program)>& isAuthentic);
+    const std::vector<std::string>& argv, const std::function<bool(int program)>& isAuthentic,
+    std::map<std::string, std::string> variables = {});
 
 std::vector<int> listProcesses();
 

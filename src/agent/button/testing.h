@@ -37,8 +37,8 @@ struct TestButton {
     TestAgent agent{machine};
     HarlenClientEvents events;
     SessionClient client{agent.settings(), agent.connectionFactory(), agent.eventContext()};
-    TransportServerIPC transport{agent.eventContext()};
-    dato::rp::Server server{transport};
+    dato::rp::Server server{agent.eventContext()};
+    TransportServerIPC& transport = server.transport();
     NLSContext nls{agent.settings().db(), agent.connectionFactory()};
     std::optional<CallbackButtonService> service{std::in_place, agent, events, client, nls, server};
     std::optional<dato::rp::TestClient> user;

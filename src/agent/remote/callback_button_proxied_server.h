@@ -1,8 +1,8 @@
 #pragma once
 
 #include "agent/common/callback_button.h"
-#include "agent/remote/call_threads.h"
 #include "agent/remote/offer.h"
+#include "runtime/call_threads.h"
 
 namespace harlen {
 
@@ -18,7 +18,7 @@ public:
 
 private:
     remote::Offer m_offer;
-    remote::CallThreads m_threads{"callback-button"};  // last
+    CallThreads m_threads{"callback-button"};  // last
 };
 
 }  // namespace harlen

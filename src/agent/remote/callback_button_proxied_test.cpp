@@ -44,8 +44,8 @@ struct Button : harlen::CallbackButton {
 TEST(CallbackButtonProxied, bringsTheServicesButtonToTheUser) {
     const host::TestHost machine;
     TestContext context;
-    TransportServerIPC transport(context);
-    dato::rp::Server server(transport);
+    dato::rp::Server server{context};
+    TransportServerIPC& transport = server.transport();
     transport.listen("agent", FilePerms::ownerOnly());
     std::optional<dato::rp::TestClient> user(std::in_place);
     harlen::CallbackButtonProxied proxy(user->client);

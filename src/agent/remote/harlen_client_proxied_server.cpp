@@ -40,14 +40,14 @@ HarlenClientProxiedServer::HarlenClientProxiedServer(HarlenClient& agent, dato::
     m_offer.action(detectProxy);
     m_offer.action(uninstall);
 
-    m_offer.function(of(enable, names::start), [&] { enable.start(); });
-    m_offer.function(of(connectNow, names::startAndReport),
-                     [&](bool reportResult) { connectNow.start(reportResult); });
+    m_offer.command(of(enable, names::start), [&] { enable.start(); });
+    m_offer.command(of(connectNow, names::startAndReport),
+                    [&](bool reportResult) { connectNow.start(reportResult); });
     m_offer.event(of(connectNow, names::passiveResult), connectNow.eventPassiveResult);
-    m_offer.function(of(detectProxy, names::start), [&] { detectProxy.start(); });
-    m_offer.function(of(uninstall, names::start), [&] { uninstall.start(false); });
+    m_offer.command(of(detectProxy, names::start), [&] { detectProxy.start(); });
+    m_offer.command(of(uninstall, names::start), [&] { uninstall.start(false); });
 
-    m_offer.function(names::requestSendStats, [&] { agent.requestSendStats(); });
+    m_offer.command(names::requestSendStats, [&] { agent.requestSendStats(); });
     m_offer.event(names::consoleStatsRequested, agent.eventConsoleStatsRequested);
     m_offer.function(names::submitConsoleStats, [&](const wire::HarlenClient& record) {
         if (isFromConsole(server))

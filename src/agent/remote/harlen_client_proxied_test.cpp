@@ -61,7 +61,7 @@ TEST(Proxied, hearsAtOnceOfTheEndOfTheService) {
             HarlenClientProxied mirror(user.client);
             isMade = true;
             while (true)
-                mirror.requestSendStats();
+                mirror.enableAction().isCancelable();
         };
         EXPECT_THROW(use(), std::runtime_error);
         while (!isDisconnected)
@@ -86,8 +86,8 @@ protected:
     host::TestHost m_machine;
     TestHarlenClient m_agent;
     TestContext m_context;
-    TransportServerIPC m_transport{m_context};
-    dato::rp::Server m_server{m_transport};
+    dato::rp::Server m_server{m_context};
+    TransportServerIPC& m_transport = m_server.transport();
     const std::unique_ptr<dato::rp::Server::Bind> m_sync = m_server.createBind("sync", [] {});
     std::optional<HarlenClientProxiedServer> m_shown{std::in_place, m_agent, m_server};
     const bool m_isListening = (m_transport.listen("agent", FilePerms::ownerOnly()), true);
@@ -213,6 +213,12 @@ TEST_F(ProxiedTest, passesOnWhatIsAskedOfTheAgent) {
         EXPECT_EQ(m_agent.takeNotes(), note);
     }
     EXPECT_TRUE(mirror.detectProxyAction().isCancelable());
+
+    const auto toggle = [&] {
+        for (int i = 0; i < 10; ++i)
+            mirror.enableAction().stop();
+    };
+    EXPECT_THROW(toggle(), dato::rp::Exception) << "nobody else could use the agent";
 }
 
 // The service knows itself when its action has to stop.

@@ -2,6 +2,7 @@
 
 #include <functional>
 #include <memory>
+#include <stdexcept>
 #include <tuple>
 #include <type_traits>
 #include <utility>
@@ -37,6 +38,17 @@ public:
                   std::type_identity_t<std::function<Signature>> body,
                   const CallDelegator* delegator = nullptr) {
         m_offered.emplace_back(m_server.createBind(name.toString(), std::move(body), delegator));
+    }
+
+    // One that changes something for everybody. Whoever calls such ones without end is refused.
+    template <class... Parameters>
+    void command(const Function<void(Parameters...)>& name,
+                 std::type_identity_t<std::function<void(Parameters...)>> body) {
+        function(name, [body = std::move(body)](const std::decay_t<Parameters>&... values) {
+            if (!dato::rp::Server::currentInvokation().request.sender->mayAct())
+                throw std::runtime_error("too many requests");
+            body(values...);
+        });
     }
 
     // Happens when its owner says so.
@@ -77,7 +89,7 @@ public:
     void action(ActionBase<ActionState>& action);
     void action(ContinuousActionBase& continuous) {
         action<ContinuousActionState>(continuous);
-        function(of(continuous, names::stop), [&continuous] { continuous.stop(); });
+        command(of(continuous, names::stop), [&continuous] { continuous.stop(); });
     }
 
 private:
@@ -126,7 +138,7 @@ void Offer::action(ActionBase<ActionState>& action) {
           [&action] { return action.state().getValue(); });
     event(of(action, names::failure), action.eventFailure);
     event(of(action, names::progress), action.eventProgress);
-    function(of(action, names::cancel), [&action] { action.cancel(); });
+    command(of(action, names::cancel), [&action] { action.cancel(); });
     function(of(action, names::isCancelable), [&action] { return action.isCancelable(); });
 }
 

@@ -61,8 +61,8 @@ protected:
 
     host::TestHost m_machine;
     TestContext m_context;
-    TransportServerIPC m_transport{m_context};
-    dato::rp::Server m_server{m_transport};
+    dato::rp::Server m_server{m_context};
+    TransportServerIPC& m_transport = m_server.transport();
     std::optional<ProxiedProxyGUIClient> m_service;
 };
 

@@ -29,6 +29,13 @@ constexpr size_t longestHash = 256;
 constexpr int64_t largestProgram = 150 << 20;
 constexpr auto copyPrefix = "launch-"sv;
 
+bool isValid(const std::string& startInfo) {
+    if (startInfo.size() >= shortestStartInfo)
+        return true;
+    LOG(NONE, NOTICE) << "ignoring invalid spawnSession request";
+    return false;
+}
+
 bool haveSameContent(const CPath& a, const CPath& b) {
     const std::string digest = sha256OfFile(a);
     return !digest.empty() && digest == sha256OfFile(b);
@@ -90,13 +97,29 @@ std::string makeLaunchCopy(const CPath& program) {
 
 void SessionClient::spawnSession(const std::string& startInfo) {
     TRACE(HARLEN_CLIENT, DBG1, "HarlenClientDirect::spawnSession");
-    if (startInfo.size() < shortestStartInfo) {
-        LOG(NONE, NOTICE) << "ignoring invalid spawnSession request";
+    constexpr int mostWaiting = 10;
+    if (isValid(startInfo) &&
+        !m_worker.perform([this, startInfo] { prepareSession(startInfo); }, mostWaiting))
+        LOG(NONE, ERROR) << "ignoring spawnSession request since too many others wait";
+}
+
+void SessionClient::spawnSessionFromLink(const std::string& startInfo, const std::string& user) {
+    constexpr int64_t secondsBetweenLinks = 10;
+    if (!isValid(startInfo))
+        return;
+    const clocks::Seconds now = clocks::monotonicSeconds();
+    const auto [found, isFirst] = m_links.try_emplace(user, now, true);
+    LastLink& last = found->second;
+    if (!isFirst && (last.isWaiting || now < last.time + secondsBetweenLinks)) {
+        LOG(NONE, ERROR) << "ignoring a link of user " << user << " so soon after his last one";
         return;
     }
-    constexpr int mostWaiting = 10;  // any user may have links
-    if (!m_worker.perform([this, startInfo] { prepareSession(startInfo); }, mostWaiting))
-        LOG(NONE, ERROR) << "ignoring spawnSession request since too many others wait";
+    last.time = now;
+    last.isWaiting = true;
+    m_linkWorker.perform([this, startInfo, &last] {
+        prepareSession(startInfo);
+        last.isWaiting = false;
+    });
 }
 
 void SessionClient::prepareSession(const std::string& startInfo) {

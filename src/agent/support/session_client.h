@@ -1,5 +1,7 @@
 #pragma once
 
+#include <atomic>
+#include <map>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -24,9 +26,12 @@ public:
                   ev::ContextInterface& context)
         : m_settings(settings), m_factory(factory), m_delegator(context.createCallDelegator()) {}
 
-    // Starts a session on request of the appliance or of a link, as soon as the approved program is
-    // there. Returns at once; what goes wrong is logged. For the context's thread.
+    // Starts a session on request of the appliance, as soon as the approved program is there.
+    // Returns at once; what goes wrong is logged. For the context's thread.
     void spawnSession(const std::string& startInfo);
+    // The same for a link that this user has opened. While it waits, and for ten seconds, others of
+    // his are ignored.
+    void spawnSessionFromLink(const std::string& startInfo, const std::string& user);
     // The path of a program to start, and the start information to give it. On the context's thread
     // or that of the callback button.
     signals::signal<std::string, std::string> eventLaunchWQC;
@@ -37,6 +42,11 @@ public:
     std::string download_wqc();
 
 private:
+    struct LastLink {
+        clocks::Seconds time;
+        std::atomic<bool> isWaiting;
+    };
+
     void prepareSession(const std::string& startInfo);
     void launch(const std::string& program, const std::string& startInfo);
     std::string findCachedHash();
@@ -47,7 +57,10 @@ private:
     std::timed_mutex m_mutex;  // held for a whole download
     std::optional<clocks::Seconds> m_lastCheck;
 
+    std::map<std::string, LastLink> m_links;  // by user, for good
+
     const std::unique_ptr<CallDelegator> m_delegator;
+    Worker m_linkWorker{"wqc-links"};
     Worker m_worker{"wqc"};  // last
 };
 

@@ -138,6 +138,35 @@ TEST_F(SessionClient, neverRunsWhatTheApplianceHasNotVouchedFor) {
     EXPECT_TRUE(m_log.contains("could not connect to download wqc"));
 }
 
+TEST_F(SessionClient, isStartedForOneLinkOfAUserAtATime) {
+    ASSERT_NE(spawn(), "");
+    nextRequest();
+    const auto follow = [this](const char* user) {
+        m_client.spawnSessionFromLink(startInfo, user);
+    };
+    const auto countStarts = [this] {
+        int starts = 0;
+        for (; !m_agent.next({500ms}).empty(); ++starts) {
+        }
+        return starts;
+    };
+    for (int i = 0; i < 100; ++i)
+        follow("alice");
+    follow("bob");
+    EXPECT_EQ(countStarts(), 2);
+
+    m_appliance.on("/get_wqc", {});  // it says nothing
+    host::shiftClocks(0s, 301s);
+    follow("alice");
+    nextRequest();
+    host::shiftClocks(0s, 311s);
+    follow("alice");
+    follow("bob");
+    m_appliance.on("/get_wqc", {"answer 304"});
+    m_appliance.tell({"cut"});
+    EXPECT_EQ(countStarts(), 1) << "that of bob";
+}
+
 // The transfer ends early, with and without an announced length.
 TEST_F(SessionClient, isNotTakenForCompleteWhenTheLineBreaks) {
     const std::string body = "0 Successful\nclient.run\n" + digestOf(program) + "\n#!/bin/sh\n";

@@ -23,15 +23,14 @@ void Sender::giveBack(size_t bytes) {
     m_handled.notify_one();
 }
 
-bool Sender::mayFillLog() {
-    constexpr int64_t secondsPerLine = 60, linesAtOnce = 10;
+bool Sender::mayAct() {
+    constexpr int64_t secondsPerAct = 10, actsAtOnce = 10;
     const std::lock_guard lock(m_mutex);
     const int64_t now = clocks::monotonicSeconds();
-    const int64_t filledTo =
-        std::max(m_logFilledTo, now - linesAtOnce * secondsPerLine) + secondsPerLine;
-    if (filledTo > now)
+    const int64_t until = std::max(m_actedUntil, now - actsAtOnce * secondsPerAct) + secondsPerAct;
+    if (until > now)
         return false;
-    m_logFilledTo = filledTo;
+    m_actedUntil = until;
     return true;
 }
 

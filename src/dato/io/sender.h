@@ -1,10 +1,15 @@
 #pragma once
 
+#include <atomic>
 #include <condition_variable>
+#include <cstddef>
 #include <cstdint>
 #include <limits>
-#include <memory>
 #include <mutex>
+#include <string>
+#include <utility>
+
+#include "log/share.h"
 
 namespace dato::io {
 
@@ -12,24 +17,31 @@ namespace dato::io {
 // memory and of its log. For any thread.
 class Sender {
 public:
+    explicit Sender(std::string name) : user(std::move(name)), log(user) {}
+
+    const std::string user;  // as host::userId() writes him
+
     // Waits until that much of what he sends may be kept. False when the thread is asked to stop.
     bool waitForRoom(size_t bytes);
     // It has been handled.
     void giveBack(size_t bytes);
 
-    // Whether the log has room for a line about what he has done wrong: for ten at once, and for
-    // one more a minute.
-    bool mayFillLog();
+    // For whatever is logged while something is done for him.
+    tavlo::Share log;
 
-    // Each of his calls that is under way on a thread of its own shares this, which counts them.
-    const std::shared_ptr<void> callsElsewhere = std::make_shared<char>();
+    // Whether he may change something for everybody: ten times at once, and once more every ten
+    // seconds.
+    bool mayAct();
+
+    // His calls that are under way on threads of their own.
+    std::atomic<int> callsElsewhere = 0;
 
 private:
     std::mutex m_mutex;
     std::condition_variable_any m_handled;
     size_t m_unhandled = 0;  // bytes
-    // The second, by clocks::monotonicSeconds(), up to which his lines have used up the log.
-    int64_t m_logFilledTo = std::numeric_limits<int64_t>::min();
+    int64_t m_actedUntil =
+        std::numeric_limits<int64_t>::min();  // the second up to which he has used up what he may
 };
 
 }  // namespace dato::io

@@ -1,5 +1,7 @@
 #include "dato/io/transport_server_ipc.h"
 
+#include <unistd.h>
+
 #include <algorithm>
 #include <atomic>
 #include <deque>
@@ -7,6 +9,8 @@
 #include <utility>
 #include <vector>
 
+#include "host/process.h"
+#include "host/user.h"
 #include "log/log.h"
 #include "runtime/clocks.h"
 #include "runtime/thread.h"
@@ -62,6 +66,7 @@ private:
 };
 
 void TransportServerIPC::Client::read() {
+    const tavlo::Sharing his(sender->log);
     try {
         while (true) {
             if (const auto text = stream->readMessage({}))
@@ -85,13 +90,12 @@ void TransportServerIPC::Client::forward(const std::string& text) {
         return;
     auto message = dato::io::fromText(text);
     LOG(DATO, DBG3) << "TransportServerIPC -- received ["
-                    << dato::io::forLog(text, !message || m_server.isSecret(*message)) << "]";
+                    << dato::io::forLog(text, !message || m_server.m_isSecret(*message)) << "]";
     if (!message) {
         sender->giveBack(cost);
-        if (sender->mayFillLog())
-            LOG(DATO, ERROR) << "TransportServerIPC::addStream::<lambda_1>::operator () -- failed "
-                                "to unarchive message from address "
-                             << m_number;
+        LOG(DATO, ERROR) << "TransportServerIPC::addStream::<lambda_1>::operator () -- failed to "
+                            "unarchive message from address "
+                         << m_number;
         return;
     }
     message->actor.value().clientId.set(m_number);
@@ -140,8 +144,9 @@ void TransportServerIPC::Client::giveUp() {
                              std::to_string(m_number));
 }
 
-TransportServerIPC::TransportServerIPC(ev::ContextInterface& context)
+TransportServerIPC::TransportServerIPC(ev::ContextInterface& context, Test isSecret)
     : m_context(context),
+      m_isSecret(std::move(isSecret)),
       m_delegator(context.createCallDelegator()),
       m_forward(*m_delegator,
                 [this](std::unique_ptr<Message> message, size_t cost) { handle(*message, cost); }) {
@@ -155,6 +160,7 @@ TransportServerIPC::~TransportServerIPC() {
 }
 
 void TransportServerIPC::listen(const std::string& endpoint, const FilePerms& perms) {
+    m_maxClients = std::min(maxClients, host::allowManyDescriptors() / 2);
     m_server.listen(endpoint, perms, [this](std::unique_ptr<ipc::MessageStream> stream) {
         addStream(std::move(stream));
     });
@@ -173,15 +179,16 @@ void TransportServerIPC::addStream(std::unique_ptr<ipc::MessageStream> stream) {
     }
 
     removeEnded();  // the context may be busy
-    const std::string user = stream->peerIdentity().uid;
+    const auto [pid, uid, program, user] = stream->peerIdentity();
     const std::lock_guard lock(m_mutex);
     auto& sender = m_senders[user];
     if (!sender)
-        sender = std::make_shared<dato::io::Sender>();
+        sender = std::make_shared<dato::io::Sender>(user);
+    const tavlo::Sharing his(sender->log);
     const auto isHis = [&](const auto& client) { return client.second->sender == sender; };
-    if (std::ranges::count_if(m_clients, isHis) >= maxClientsPerUser) {
-        if (sender->mayFillLog())
-            LOG(DATO, ERROR) << "TransportServerIPC -- too many connections of user " << user;
+    if (std::ranges::count_if(m_clients, isHis) >= maxClientsPerUser ||
+        (m_clients.size() >= m_maxClients && uid != host::userId(geteuid()))) {
+        LOG(DATO, ERROR) << "TransportServerIPC -- too many connections of user " << user;
         return;
     }
     static std::atomic<int> lastNumber = 0;
@@ -202,6 +209,7 @@ void TransportServerIPC::removeEnded() {
 }
 
 void TransportServerIPC::handle(const Message& message, size_t cost) {
+    const tavlo::Sharing his(message.sender->log);
     const std::string address = std::to_string(*message.actor->clientId);
     try {
         answer(address, message);
@@ -209,10 +217,8 @@ void TransportServerIPC::handle(const Message& message, size_t cost) {
         closeClient(address);
         throw;
     } catch (const std::exception& error) {
-        if (message.sender->mayFillLog())
-            LOG(DATO, ERROR)
-                << "TransportServerIPC -- exception while handling received message -- "
-                << error.what();
+        LOG(DATO, ERROR) << "TransportServerIPC -- exception while handling received message -- "
+                         << error.what();
         closeClient(address);
     } catch (...) {
         LOG(DATO, ERROR)

@@ -21,10 +21,12 @@
 // as text.
 //
 // Any local user may connect. One who opens too many connections, sends faster than he is served or
-// doesn't take what he is sent harms only himself.
+// doesn't take what he is sent harms only himself, and all of them together leave half of the
+// process's descriptors alone.
 class TransportServerIPC {
 public:
     static constexpr int maxClientsPerUser = 32;
+    static constexpr size_t maxClients = 2048;  // the process's own user may have more
 
     struct Received {
         const std::string& address;
@@ -32,7 +34,12 @@ public:
         std::unique_ptr<dato::io::Message>& answer;  // what a slot puts here is sent back
     };
 
-    explicit TransportServerIPC(ev::ContextInterface& context);
+    using Test = std::function<bool(const dato::io::Message&)>;
+
+    // `isSecret` says on any thread whether a message that arrives may hold secrets and so stays
+    // out of the log.
+    explicit TransportServerIPC(
+        ev::ContextInterface& context, Test isSecret = [](auto&) { return false; });
     ~TransportServerIPC();
 
     // Connect the signals before. Throws as ipc::Server::listen().
@@ -55,10 +62,6 @@ public:
     // With its number, on any thread.
     signals::signal<int> eventClientDisconnected;
 
-    // Who handles the messages sets this before listen(): whether one that arrives may hold secrets
-    // and so stays out of the log. On any thread.
-    std::function<bool(const dato::io::Message&)> isSecret = [](auto&) { return false; };
-
 private:
     class Client;
 
@@ -69,8 +72,10 @@ private:
     std::shared_ptr<Client> find(const std::string& address) const;
 
     ev::ContextInterface& m_context;
+    const Test m_isSecret;
     const std::unique_ptr<CallDelegator> m_delegator;
 
+    size_t m_maxClients = 0;  // as the descriptors allow
     mutable std::mutex m_mutex;
     std::map<std::string, std::shared_ptr<Client>> m_clients;
     std::map<std::string, std::shared_ptr<dato::io::Sender>> m_senders;  // by user, for good

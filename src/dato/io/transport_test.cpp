@@ -1,11 +1,13 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
 
 #include <atomic>
 #include <filesystem>
 #include <fstream>
 #include <future>
+#include <list>
 #include <thread>
 
 #include "dato/io/transport_client_ipc.h"
@@ -223,12 +225,13 @@ TEST_F(TransportTest, idleConnectionsSleep) {
 
 // A request's answer is as secret as the request.
 TEST_F(TransportTest, secretsStayOutOfTheLog) {
-    m_server.isSecret = [](const Message& message) { return *message.actor->userId == 1; };
-    serve([](const Message& message) {
-        auto answer = answerTo(message);
-        answer->isSecret = *message.actor->userId == 1;
-        return answer;
+    const auto isSecret = [](const Message& message) { return *message.actor->userId == 1; };
+    TransportServerIPC server(m_context, isSecret);
+    server.eventMessageReceived.connect(&m_slots, [&](TransportServerIPC::Received& received) {
+        received.answer = answerTo(received.message);
+        received.answer->isSecret = isSecret(received.message);
     });
+    server.listen("agent", FilePerms::ownerOnly());
     TransportClientIPC client(m_context);
     client.connect("agent");
     const tavlo::Capture log(tavlo::Category::DATO);
@@ -247,6 +250,54 @@ TEST_F(TransportTest, secretsStayOutOfTheLog) {
             EXPECT_TRUE(log.contains(line + "|L")) << line;
         }
     }
+}
+
+// Users without end, as those who have subordinate ids can make.
+TEST(TransportServerIPC, leavesTheServiceWhatItNeeds) {
+    if (geteuid() != 0)
+        GTEST_SKIP() << "only root can act as somebody else";
+    constexpr int connections = 20;
+    host::TestHost machine;
+    machine.system("/etc/subuid", "bob:1:2\nalice:100000:65536\n");
+    const auto connect = [](const auto& ready) {
+        ready();
+        std::vector<host::Pipe> pipes;
+        while (pipes.size() < connections) {
+            if (auto pipe = host::Pipe::connect("agent"))
+                pipes.push_back(*std::move(pipe));
+            else
+                usleep(1000);
+        }
+        pause();
+    };
+    const auto countRefused = [&](std::initializer_list<uid_t> users) {
+        std::list<host::TestProcess> crowd;
+        for (const uid_t user : users)
+            crowd.emplace_back(connect, user);
+        TestContext context;
+        TransportServerIPC server(context);
+        std::atomic<size_t> seen = 0;
+        signals::has_slots slots;
+        server.eventVerifyStream.connect(&slots, [&](auto) { ++seen; });
+        server.eventMessageReceived.connect(
+            &slots, [](auto& received) { received.answer = std::make_unique<Message>(); });
+        const tavlo::Capture log(tavlo::Category::DATO, tavlo::Level::ERROR);
+        server.listen("agent", FilePerms("D:(A;;GA;;;BU)"));
+        while (seen < users.size() * connections)
+            usleep(1000);
+        const auto own = ipc::connect("agent");
+        own->writeMessage(toText(Message()), {});
+        EXPECT_TRUE(own->readMessage({}));
+        return log.texts().size();
+    };
+    EXPECT_EQ(countRefused({100'000, 100'001}), 8) << "both are alice";
+
+    rlimit before;
+    getrlimit(RLIMIT_NOFILE, &before);
+    const rlimit few{100, 100};
+    setrlimit(RLIMIT_NOFILE, &few);
+    EXPECT_EQ(countRefused({1000, 1001, 1002}), 10);
+    setrlimit(RLIMIT_NOFILE, &before);
 }
 
 // Somebody has taken the endpoint's name while the service was down.

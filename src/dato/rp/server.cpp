@@ -44,10 +44,24 @@ std::string describe(const InvokeBind& request, bool isSecret) {
            " and args: " + (isSecret ? "withheld" : request.args->substr(0, 1024));
 }
 
-// Logs what has gone wrong with a call, unless its sender has filled the log already.
-void complain(const InvokeBind& request, const std::string& what) {
-    if (request.sender->mayFillLog())
-        LOG(DATO, ERROR) << "dato::rp::Server -- " << what;
+// A call that is under way on a thread of its own.
+class CallElsewhere {
+public:
+    explicit CallElsewhere(std::shared_ptr<io::Sender> sender) : m_sender(std::move(sender)) {
+        ++m_sender->callsElsewhere;
+    }
+    CallElsewhere(CallElsewhere&&) = default;
+    ~CallElsewhere() {
+        if (m_sender)
+            --m_sender->callsElsewhere;
+    }
+
+private:
+    std::shared_ptr<io::Sender> m_sender;
+};
+
+void complain(const std::string& what) {
+    LOG(DATO, ERROR) << "dato::rp::Server -- " << what;
 }
 
 // Whether the caller has given up.
@@ -61,10 +75,10 @@ std::unique_ptr<detail::Message> answerTo(const InvokeBind& request, Result resu
     if (!*request.wantResponse)
         return nullptr;
     if (isTooLate(request)) {
-        complain(request,
-                 "not sending InvokeBindResponse because client has already given up waiting for "
-                 "any response -- bind name: " +
-                     shortName(request));
+        complain(
+            "not sending InvokeBindResponse because client has already given up waiting for "
+            "any response -- bind name: " +
+            shortName(request));
         return nullptr;
     }
     auto response = std::make_unique<InvokeBindResponse>();
@@ -90,22 +104,23 @@ Server::Bind::~Bind() {
     m_target->gate.close();
 }
 
-Server::Server(TransportServerIPC& transport)
-    : m_transport(transport),
-      m_delegator(transport.context().createCallDelegator()),
-      m_stake(std::make_shared<Stake<Server>>(*this)) {
+Server::Server(ev::ContextInterface& context)
+    : m_stake(std::make_shared<Stake<Server>>(*this)),
+      m_transport(context,
+                  [stake = m_stake](const io::Message& message) {
+                      const auto* request = dynamic_cast<const InvokeBind*>(&message);
+                      if (!request)
+                          return false;
+                      const std::lock_guard lock(stake->mutex);
+                      const auto bind =
+                          stake->owner ? stake->owner->findBind(*request->bindName) : nullptr;
+                      return !bind || bind->invoker.isSecret;
+                  }),
+      m_delegator(context.createCallDelegator()) {
     detail::registerMessages();
-    transport.isSecret = [stake = m_stake](const io::Message& message) {
-        const auto* request = dynamic_cast<const InvokeBind*>(&message);
-        if (!request)
-            return false;
-        const std::lock_guard lock(stake->mutex);
-        const auto bind = stake->owner ? stake->owner->findBind(*request->bindName) : nullptr;
-        return !bind || bind->invoker.isSecret;
-    };
-    transport.eventMessageReceived.connect(&m_slots,
-                                           [this](auto& received) { onMessage(received); });
-    transport.eventClientDisconnected.connect(
+    m_transport.eventMessageReceived.connect(&m_slots,
+                                             [this](auto& received) { onMessage(received); });
+    m_transport.eventClientDisconnected.connect(
         &m_slots, [this](int client) { onClientGone(client); }, *m_delegator);
 
     m_reservedBinds.push_back(createBind(
@@ -178,17 +193,17 @@ Server::Answer Server::invokeElsewhere(const std::shared_ptr<BindTarget>& bind,
                                        const InvokationContext& context) {
     constexpr int mostPerUser = 10;
     const auto& [address, request] = context;
-    const auto& calls = request.sender->callsElsewhere;
-    if (calls.use_count() > mostPerUser) {
-        complain(request,
-                 "denying InvokeBind because too many calls of its user are under way -- bind "
-                 "name: " +
-                     shortName(request));
+    if (request.sender->callsElsewhere >= mostPerUser) {
+        complain(
+            "denying InvokeBind because too many calls of its user are under way -- bind "
+            "name: " +
+            shortName(request));
         return answerTo(request, Result::Denied, "too many calls are under way", true);
     }
 
-    const bool isDeferred = bind->delegator->defer(
-        [stake = m_stake, bind, address = address, request = request, place = calls] {
+    const bool isDeferred =
+        bind->delegator->defer([stake = m_stake, bind, address = address, request = request,
+                                call = CallElsewhere(request.sender)] {
             invokeHere(*stake, *bind, {address, request});
         });
     return isDeferred ? nullptr : answerTo(request, Result::NoSuchBind, "", true);
@@ -197,6 +212,7 @@ Server::Answer Server::invokeElsewhere(const std::shared_ptr<BindTarget>& bind,
 // The server may end while the handler runs.
 void Server::invokeHere(Stake<Server>& stake, BindTarget& bind, const InvokationContext& context) {
     const auto& [address, request] = context;
+    const tavlo::Sharing his(request.sender->log);
     {
         const std::lock_guard lock(stake.mutex);
         const auto isConnected = [&] {
@@ -214,10 +230,10 @@ void Server::invokeHere(Stake<Server>& stake, BindTarget& bind, const Invokation
 Server::Answer Server::invoke(BindTarget* bind, const InvokationContext& context) {
     const InvokeBind& request = context.request;
     if (isTooLate(request)) {
-        complain(request,
-                 "dropping InvokeBind because client has already given up waiting for any response "
-                 "-- bind name: " +
-                     shortName(request) + ", timeout: " + std::to_string(*request.timeout_ms));
+        complain(
+            "dropping InvokeBind because client has already given up waiting for any response "
+            "-- bind name: " +
+            shortName(request) + ", timeout: " + std::to_string(*request.timeout_ms));
         return nullptr;
     }
 
@@ -226,7 +242,7 @@ Server::Answer Server::invoke(BindTarget* bind, const InvokationContext& context
         return answerTo(request, result, text, isSecret);
     };
     if (!bind) {
-        complain(request, "received an unbound bind name: " + shortName(request));
+        complain("received an unbound bind name: " + shortName(request));
         return answer(Result::NoSuchBind, "");
     }
     const Gate::Visit visit(bind->gate);
@@ -240,19 +256,18 @@ Server::Answer Server::invoke(BindTarget* bind, const InvokationContext& context
             args.hideInput();
         return answer(Result::Success, bind->invoker.call(args));
     } catch (const detail::IncorrectArguments& error) {
-        complain(request, "received binding invokation request with incorrect arguments " +
-                              describe(request, isSecret) + " -- " + error.what());
+        complain("received binding invokation request with incorrect arguments " +
+                 describe(request, isSecret) + " -- " + error.what());
         return answer(Result::IncorrectArguments, error.what());
     } catch (const std::exception& error) {
-        complain(request,
-                 "exception thrown " + describe(request, isSecret) + " -- " + error.what());
+        complain("exception thrown " + describe(request, isSecret) + " -- " + error.what());
         return answer(Result::Exception, error.what());
     } catch (const ev::ExitException& exit) {
         LOG(DATO, ERROR) << "dato::rp::Server -- ev::ExitException thrown "
                          << describe(request, isSecret) << " -- " << exit.text();
         throw;
     } catch (...) {
-        complain(request, "unknown exception thrown " + describe(request, isSecret));
+        complain("unknown exception thrown " + describe(request, isSecret));
         return answer(Result::Exception, "unknown");
     }
 }

@@ -27,14 +27,14 @@ class DuplicatePublish : public std::runtime_error {
     using std::runtime_error::runtime_error;
 };
 
-// Offers functions ("binds") and events ("publications") to the clients of a transport.
+// Offers functions ("binds") and events ("publications") to other processes.
 //
-//     Server server(transport);
+//     Server server(context);
 //     m_greet = server.createBind("greet", [](const std::string& name) { return "Hi " + name; });
 //     server.publish("greeted", m_greeted);  // Notify<std::string> m_greeted
-//     transport.listen(endpoint, perms);
+//     server.transport().listen(endpoint, perms);
 //
-// Handlers run on the transport's context, one at a time, so a slow one delays all clients unless
+// Handlers run on the context's thread, one at a time, so a slow one delays all clients unless
 // it is given a thread of its own. What they take and return may be anything with archive
 // operators; what they throw is told the caller. Passwords and the like are an
 // ar::Secret<std::string>, which keeps the call out of the log.
@@ -65,12 +65,12 @@ public:
         const detail::InvokeBind& request;
     };
 
-    explicit Server(TransportServerIPC& transport);
+    explicit Server(ev::ContextInterface& context);
     ~Server();
     Server(const Server&) = delete;
     Server& operator=(const Server&) = delete;
 
-    TransportServerIPC& transport() const { return m_transport; }
+    TransportServerIPC& transport() { return m_transport; }
 
     // Throws DuplicateBind when the name is taken.
     //
@@ -140,9 +140,9 @@ private:
     void send(const std::string& address, std::unique_ptr<detail::Message> message,
               const char* kind);
 
-    TransportServerIPC& m_transport;
-    const std::unique_ptr<CallDelegator> m_delegator;
     const std::shared_ptr<Stake<Server>> m_stake;
+    TransportServerIPC m_transport;
+    const std::unique_ptr<CallDelegator> m_delegator;
 
     std::map<std::string, std::shared_ptr<BindTarget>> m_binds;
     std::map<std::string, detail::NotifyBase*> m_publications;

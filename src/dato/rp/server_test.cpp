@@ -24,8 +24,8 @@ protected:
 
     host::TestHost m_machine;
     TestContext m_context;
-    TransportServerIPC m_transport{m_context};
-    std::optional<Server> m_server{m_transport};
+    std::optional<Server> m_server{m_context};
+    TransportServerIPC& m_transport = m_server->transport();
 };
 
 TEST_F(ServerTest, aNameBelongsToOne) {
@@ -92,26 +92,32 @@ TEST_F(ServerTest, whatNobodyWaitsForIsNotDone) {
     EXPECT_EQ(runs, 0);
 }
 
-// A user who sends nonsense must not push everything else out of the log.
-TEST_F(ServerTest, mistakesFillOnlySoMuchOfTheLog) {
-    const auto bind = m_server->createBind("add", [](const std::string&, int) {});
+// What a user has the service log must not push everything else out of the log.
+TEST_F(ServerTest, aUserFillsOnlySoMuchOfTheLog) {
+    const auto bind =
+        m_server->createBind("log", [](const std::string& text) { LOG(DATO, ERROR) << text; });
     listen();
     const tavlo::Capture log(tavlo::Category::DATO, tavlo::Level::ERROR);
     for (int i = 0; i < 10; ++i) {
         TestClient service;
-        EXPECT_THROW(Call<void()>(service.client, std::string(100'000, 'x'))(), NoSuchBind);
-        EXPECT_THROW(Call<void(std::string)>(service.client, "add")(std::string(100'000, 'x')),
-                     IncorrectArguments);
+        const Call<void(std::string)> callLog(service.client, "log");
+        for (int j = 0; j < 20; ++j)
+            callLog(std::string(5000, 'x'));
+        EXPECT_THROW(Call<void()>(service.client, std::string(5000, 'x'))(), NoSuchBind);
     }
-    EXPECT_EQ(log.texts().size(), 10);
-    for (const std::string& line : log.texts())
-        EXPECT_LT(line.size(), 2000);
+    const auto lines = log.texts();
+    EXPECT_GT(lines.size(), 100);
+    EXPECT_LT(lines.size(), 150);
+    for (const std::string& line : lines)
+        EXPECT_LE(line.size(), 2000);
+    EXPECT_TRUE(lines.back().ends_with("has filled his share of the log for the next 10 minutes"));
 
-    host::shiftClocks({}, 1min);
+    LOG(DATO, ERROR) << "the service's own";
+    EXPECT_TRUE(log.contains("the service's own"));
+    host::shiftClocks({}, 10min);
     TestClient service;
-    for (int i = 0; i < 2; ++i)
-        EXPECT_THROW(Call<void()>(service.client, "unknown")(), NoSuchBind);
-    EXPECT_EQ(log.texts().size(), 11);
+    Call<void(std::string)>(service.client, "log")("later");
+    EXPECT_TRUE(log.contains("later"));
 }
 
 // A handler with a thread of its own.

@@ -18,8 +18,8 @@ struct TestServer {
     }
 
     ev::RunnableContext context;
-    TransportServerIPC transport{context};
-    Server server{transport};
+    Server server{context};
+    TransportServerIPC& transport = server.transport();
 };
 
 // One of its clients.

@@ -94,8 +94,8 @@ struct CallbackButtonProcess : testing::Test {
 
     struct Service {
         TestContext context;
-        TransportServerIPC transport{context};
-        dato::rp::Server server{transport};
+        dato::rp::Server server{context};
+        TransportServerIPC& transport = server.transport();
     };
 
     nls::testing::PackFolder m_packs;  // and a host of its own

@@ -31,8 +31,8 @@ struct Service {
 
     TestHarlenClient agent;
     TestContext context;
-    TransportServerIPC transport{context};
-    dato::rp::Server server{transport};
+    dato::rp::Server server{context};
+    TransportServerIPC& transport = server.transport();
     ProxiedProxyGUIClient prompt{server};
     HarlenClientProxiedServer shown{agent, server};
     harlen::remote::Offer offer{server};

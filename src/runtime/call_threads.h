@@ -5,8 +5,6 @@
 
 #include "runtime/call_delegator.h"
 
-namespace harlen::remote {
-
 // Makes each call on a thread of its own, so that a slow one delays no other.
 //
 // The destructor asks the threads to stop and waits for them. It is a late member.
@@ -21,5 +19,3 @@ private:
     class Threads;
     const std::shared_ptr<Threads> m_threads;
 };
-
-}  // namespace harlen::remote

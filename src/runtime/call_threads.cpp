@@ -1,4 +1,4 @@
-#include "agent/remote/call_threads.h"
+#include "runtime/call_threads.h"
 
 #include <list>
 #include <mutex>
@@ -6,8 +6,6 @@
 
 #include "log/log.h"
 #include "runtime/thread.h"
-
-namespace harlen::remote {
 
 class CallThreads::Threads : public CallDelegator::Handle {
 public:
@@ -57,5 +55,3 @@ CallThreads::~CallThreads() {
 std::shared_ptr<CallDelegator::Handle> CallThreads::handle() const {
     return m_threads;
 }
-
-}  // namespace harlen::remote
