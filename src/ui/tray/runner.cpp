@@ -2,6 +2,7 @@
 
 #include <chrono>
 
+#include "host/shell/shortcuts.h"
 #include "log/log.h"
 #include "platform/singleton_app.h"
 #include "runtime/async.h"
@@ -42,6 +43,7 @@ private:
 void Session::followService() {
     if (AThread::current().isStopRequested())
         throw ev::ExitException(0, "");
+    host::followSharedDesktop();
     if (m_service && m_service->isOver()) {
         m_ui = std::make_unique<UIOffline>(m_tray);
         m_service.reset();
