@@ -67,7 +67,11 @@ void Session::connectToService() {
     service->agent().eventFarewell.connect(
         &m_slots, [this] { onFarewell(); }, m_context.getCallDelegator(),
         signals::Delivery::AlwaysQueued);
-    m_ui = std::make_unique<UIOnline>(m_tray, service->agent(), m_context);
+    const auto show = [this, &agent = service->agent()] {
+        m_ui = std::make_unique<UIOnline>(m_tray, agent, m_context);
+    };
+    service->eventLanguageChanged.connect(&m_slots, show);
+    show();
     m_service = std::move(service);
 }
 
