@@ -1,5 +1,6 @@
 #include "ui/tray/runner.h"
 
+#include <QTimer>
 #include <chrono>
 
 #include "host/shell/shortcuts.h"
@@ -14,12 +15,25 @@
 
 namespace {
 
+// For who looks into the log for what he misses. The README tells more.
+void tellWhatTheDesktopLacks() {
+    if (qEnvironmentVariableIsSet("WAYLAND_DISPLAY"))
+        LOG(HARLEN_CLIENT, WARNING) << "This desktop runs on Wayland, which lets nobody see or "
+                                       "operate its screen. One on Xorg does.";
+    if (!QSystemTrayIcon::isSystemTrayAvailable())
+        LOG(HARLEN_CLIENT, WARNING) << "This desktop shows no icons of programs in its panel, so "
+                                       "the user doesn't see the agent. On GNOME an extension "
+                                       "shows them.";
+}
+
 class Session {
 public:
     explicit Session(const std::string& endpoint) : m_endpoint(endpoint) {
         m_tray.icon.show();
         m_timer->eventFired.connect(&m_slots, [this] { followService(); });
         m_timer->restart(2000);
+        // The panel may come later than its icons.
+        QTimer::singleShot(30'000, &m_application, tellWhatTheDesktopLacks);
     }
 
     int exec() { return m_application.exec(); }
