@@ -3,6 +3,7 @@
 #include "agent/button/callback_button_deployer.h"
 #include "app/legacy_installation.h"
 #include "app/session_link.h"
+#include "host/shell/shortcuts.h"
 #include "log/log.h"
 #include "platform/folders.h"
 
@@ -36,6 +37,7 @@ void installer_system_cleanup() {
     cleanup_url_associations(true);
     cleanup_tmp_data();
     harlen::cleanup_callback_buttons();
+    host::clearHomes();
 }
 
 void installer_user_cleanup() {

@@ -97,6 +97,8 @@ void Instance::connectSignals() {
             onUninstalled(change.newText);
     });
 
+    onQueue(m_application.nls.eventLoaded, [this] { m_agent.speak(); });
+
     m_agent.sessionClient().eventLaunchWQC.connect(&m_slots, launchSupportSession);
     m_agent.eventAboutToUpgrade.connect(&m_slots, installer_about_to_upgrade);
     m_agent.eventTerminateForUpgrade.connect(&m_slots, [this] { onTerminateForUpgrade(); });
@@ -109,6 +111,7 @@ void Instance::listen(const std::string& endpoint) {
         const std::string code = currentTranslator().localeCode();
         return std::pair(code, m_application.nls.lastDownloadedRDFFilename(code));
     });
+    m_offer.event(names::languageChanged, m_application.nls.eventLoaded);
     m_server.transport().eventVerifyStream.connect(&m_slots, checkPeer);
     m_server.transport().listen(
         endpoint, m_kind == Kind::Service ? FilePerms(servicePerms) : FilePerms::ownerOnly());

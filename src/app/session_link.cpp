@@ -6,6 +6,7 @@
 #include "config/site_settings.h"
 #include "host/shell/shortcuts.h"
 #include "log/log.h"
+#include "nls/text.h"
 #include "platform/folders.h"
 #include "socket/http_text.h"
 #include "text/strings.h"
@@ -77,8 +78,9 @@ void setup_url_associations(bool machineWide) {
     const std::string scheme = urlSchemeName();
     LOG(HARLEN_CLIENT, DBG1) << "Setting up URL Handlers [" << machineWide << "] [" << scheme
                              << "]";
-    logFailure(host::registerUrlScheme(
-        scheme, {CEnvironment::GetExePath().path(), "--launch-session"}, machineWide));
+    logFailure(host::registerUrlScheme(scheme, TR("#PRODUCT"),
+                                       {CEnvironment::GetExePath().path(), "--launch-session"},
+                                       machineWide));
 }
 
 void cleanup_url_associations(bool machineWide) {

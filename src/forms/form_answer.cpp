@@ -59,6 +59,12 @@ std::optional<std::string> wholeAnswer(const FormFieldDef& field, const FormInpu
     return std::nullopt;
 }
 
+// Numbers as people type them: TR() would part their thousands.
+template <class... Numbers>
+std::string withNumbers(std::string_view text, Numbers... numbers) {
+    return unpack_ex_tr(EX_TR(text, numbers...));
+}
+
 Fault internalFault(const FormFieldDef& field, const std::string& what) {
     return "internal error -- " + field.name + " -- " + what;
 }
@@ -68,9 +74,9 @@ Fault findLengthFault(const FormFieldDef& field, std::string_view value) {
     if (length < field.minTextLength)
         return field.minTextLength == 1
                    ? TR("Please enter a value.")
-                   : TR("Please enter at least %d characters.", field.minTextLength);
+                   : withNumbers("Please enter at least %d characters.", field.minTextLength);
     if (field.maxTextLength > 0 && length > field.maxTextLength)
-        return TR("The value exceeds %d characters.", field.maxTextLength);
+        return withNumbers("The value exceeds %d characters.", field.maxTextLength);
     return std::nullopt;
 }
 
@@ -79,10 +85,10 @@ Fault findNumberFault(const FormFieldDef& field, std::string_view value) {
         return TR("Please enter an integer value");
     const int64_t number = stringToInt64(value);
     if (number < field.minIntegerValue)
-        return TR("The value must be at least %d", field.minIntegerValue);
+        return withNumbers("The value must be at least %d", field.minIntegerValue);
     if (number > field.maxIntegerValue)
-        return TR("The value must be between %d and %d", field.minIntegerValue,
-                  field.maxIntegerValue);
+        return withNumbers("The value must be between %d and %d", field.minIntegerValue,
+                           field.maxIntegerValue);
     return std::nullopt;
 }
 
@@ -104,8 +110,9 @@ Fault findCountFault(const FormFieldDef& field, const FormInput& input) {
     if (count >= min && count <= max)
         return std::nullopt;
     if (min != max)
-        return TR("Please select between %d and %d options.", min, max);
-    return min == 1 ? TR("Please select an option.") : TR("Please select %d options.", min);
+        return withNumbers("Please select between %d and %d options.", min, max);
+    return min == 1 ? TR("Please select an option.")
+                    : withNumbers("Please select %d options.", min);
 }
 
 Fault findChoiceFault(const FormFieldDef& field, const FormInput& input) {

@@ -14,6 +14,8 @@
 #include "text/json.h"
 #include "text/strings.h"
 
+using namespace std::literals;
+
 namespace host {
 
 namespace {
@@ -93,6 +95,13 @@ void giveUserRoot(const User& user) {
     const std::string folder = makeFolder(ownRoot() + "user/" + std::to_string(user.uid), 0700);
     // Whoever needs the folder sees it when this has failed.
     [[maybe_unused]] const int given = lchown(folder.c_str(), user.uid, user.gid);
+}
+
+void tidyUserRoot() {
+    const std::string root = rootOf(currentUid());
+    const std::string own = "user/" + std::to_string(currentUid()) + "/";
+    for (const std::string& folder : {own + "run", own + "tmp", own + "data", own, "user"s, ""s})
+        rmdir((root + folder).c_str());
 }
 
 std::string systemPath(std::string_view path) {

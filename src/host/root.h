@@ -35,6 +35,8 @@ std::string userRoot(uid_t uid);
 // Makes it for somebody else. He can't where HARLEN_HOST_ROOT has put it into a folder of root's,
 // so root does this before it acts for him or starts his program. Elsewhere it does nothing.
 void giveUserRoot(const User& user);
+// Removes the folders in which currentUser() has nothing.
+void tidyUserRoot();
 
 // Where to find a path of the operating system: below `system/` when a test has put that there.
 std::string systemPath(std::string_view path);

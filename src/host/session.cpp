@@ -214,6 +214,18 @@ uint32_t ownSession() {
     const char* named = getenv("XDG_SESSION_ID");
     if (const auto id = idFromText(named ? named : ""))
         return *id;
+    // GNOME takes the variable from all that it starts, and leaves the start to the user's service
+    // manager, whose own session is another. A user who never logged on, as a service, has none.
+    static const auto known = [] {
+        Sessions ignored;
+        std::string id;
+        if (access(systemPath("/run/systemd/users/" + std::to_string(geteuid())).c_str(), F_OK) ==
+            0)
+            askLoginManager({"show-session", "auto", "--property=Id", "--value"}, ignored) >> id;
+        return idFromText(id);
+    }();
+    if (known)
+        return *known;
     uint32_t audited = noSession;
     std::ifstream("/proc/self/sessionid") >> audited;
     return audited != noSession ? audited : geteuid();

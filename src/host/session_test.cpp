@@ -136,6 +136,14 @@ TEST(Session, ownSession) {
     EXPECT_EQ(host::ownSession(), 0x40000007u);
     setenv("XDG_SESSION_ID", "5", 1);
     EXPECT_EQ(host::ownSession(), 5u);
+
+    host::TestHost machine;
+    machine.system("/run/systemd/users/" + std::to_string(geteuid()), "");
+    installLoginManager(machine, "", "c8\n");
+    unsetenv("XDG_SESSION_ID");
+    EXPECT_EQ(host::ownSession(), 0x40000008u);
+    installLoginManager(machine, "", "c9\n");
+    EXPECT_EQ(host::ownSession(), 0x40000008u) << "asked once";
 }
 
 }  // namespace

@@ -1,5 +1,6 @@
 #include "ui/application.h"
 
+#include <QLocale>
 #include <QTranslator>
 #include <clocale>
 #include <stdexcept>
@@ -8,6 +9,7 @@
 #include "host/desktop/screen.h"
 #include "log/log.h"
 #include "nls/text.h"
+#include "nls/translator.h"
 #include "platform/command_line_args.h"
 #include "runtime/thread.h"
 
@@ -19,9 +21,19 @@ public:
     using QTranslator::QTranslator;
 
     QString translate(const char*, const char* text, const char*, int) const override {
+        // By this Qt asks how to lay out windows. Not all packs know that.
+        if (std::string_view(text) == "QT_LAYOUT_DIRECTION")
+            return directionOf(currentTranslator().localeCode());
         return QString::fromStdString(TR(text));
     }
     bool isEmpty() const override { return false; }
+
+private:
+    static QString directionOf(const std::string& locale) {
+        const bool turns =
+            QLocale(QString::fromStdString(locale)).textDirection() == Qt::RightToLeft;
+        return turns ? "RTL" : "LTR";
+    }
 };
 
 // Qt ends the process when it finds no screen, and can't be stopped while it waits for a busy one.
@@ -68,6 +80,12 @@ GraphicsProvider& HarlApplication::graphics() {
 
 ev::Queue& HarlApplication::queue() {
     return static_cast<HarlApplication*>(instance())->m_queue;
+}
+
+void HarlApplication::speak(const std::string& locale, const std::string& pack) {
+    currentTranslator().LoadRDF(pack, locale, true, false);
+    QEvent change(QEvent::LanguageChange);
+    sendEvent(instance(), &change);
 }
 
 bool HarlApplication::notify(QObject* receiver, QEvent* event) {

@@ -30,6 +30,11 @@ public:
     static GraphicsProvider& graphics();
     static ev::Queue& queue();
 
+    // Speaks the language of the pack from now on, also in what Qt says, and with a language that
+    // is written from right to left turns the windows. Texts that are shown already stay. Throws
+    // std::runtime_error when it is no pack, and goes on with the last one.
+    static void speak(const std::string& locale, const std::string& pack);
+
     bool notify(QObject* receiver, QEvent* event) override;
 
 private:

@@ -36,6 +36,11 @@ TEST(HarlApplication, speaksTheLanguageOfThePack) {
     // Qt fills these in itself.
     EXPECT_EQ(QCoreApplication::translate("QFileDialog", "%1 of %2 (%n)"), "%1 of %2 (%n)");
     EXPECT_STREQ(std::setlocale(LC_NUMERIC, nullptr), "C");
+
+    // Without a word of it in the pack.
+    EXPECT_EQ(QGuiApplication::layoutDirection(), Qt::LeftToRight);
+    HarlApplication::speak("he-il", folder.write(nls::testing::pack({{"OK", "OK"}})));
+    EXPECT_EQ(QGuiApplication::layoutDirection(), Qt::RightToLeft);
     currentTranslator().resetIndex();
 }
 

@@ -1,6 +1,7 @@
 #include "ui/graphics_provider.h"
 
 #include <QFileInfo>
+#include <QImageReader>
 
 #include "platform/folders.h"
 
@@ -37,7 +38,14 @@ const char* fileOf(GraphicsProvider::Movie movie) {
 
 QIcon GraphicsProvider::icon(Icon icon) const {
     const QString file = findFile(fileOf(icon));
-    return file.isEmpty() ? QIcon() : QIcon(file);
+    // One made of the drawing itself lists no sizes, and panels show only those that are listed.
+    QIcon pictures;
+    for (const int size : {16, 22, 24, 32, 48, 64, 128, 256}) {
+        QImageReader reader(file);
+        reader.setScaledSize(reader.size().scaled(size, size, Qt::KeepAspectRatio));
+        pictures.addPixmap(QPixmap::fromImage(reader.read()));
+    }
+    return pictures;
 }
 
 QMovie& GraphicsProvider::findMovie(Movie movie) {

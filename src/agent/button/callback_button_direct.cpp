@@ -10,6 +10,7 @@
 #include "platform/base64.h"
 #include "platform/environment.h"
 #include "platform/folders.h"
+#include "socket/socket_watch.h"
 
 using namespace std::chrono_literals;
 using nlohmann::json;
@@ -104,7 +105,9 @@ CallbackButton::SubmitResult CallbackButtonDirect::submit(
         LOG(HARLEN_CLIENT, ERROR) << "exception while submitting callback button -- "
                                   << error.what();
         SubmitResult result;
-        result.error.set({false, EX_TR("Failure while submitting information."), error.what()});
+        // The reason is shown as it is: a "%" in it means nothing else.
+        result.error.set({false, EX_TR("Failure while submitting information."),
+                          "#&%" + std::string(error.what())});
         return result;
     }
 }
@@ -129,9 +132,13 @@ CallbackButton::SubmitResult CallbackButtonDirect::handleSubmission(const std::s
 }
 
 std::pair<std::string, std::string> CallbackButtonDirect::fetchRDF(const std::string& localeCode) {
-    std::string fetched = m_nls.fetchRDF(m_nls.systemLocaleCode(localeCode), {}, false);
+    const std::string wanted = m_nls.systemLocaleCode(localeCode);
+    const bool isHere = !m_nls.lastDownloadedRDFFilename(wanted).empty();
+    // The user waits, and a newer pack is seldom worth that.
+    const SocketWatch watch({isHere ? 3s : -1s});
+    std::string fetched = m_nls.fetchRDF(wanted, {}, false);
     if (fetched.empty())
-        fetched = "en-us";
+        fetched = isHere ? wanted : "en-us";
     return {fetched, m_nls.lastDownloadedRDFFilename(fetched)};
 }
 

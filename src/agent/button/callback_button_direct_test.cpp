@@ -8,8 +8,10 @@
 #include "agent/button/testing.h"
 #include "crypto/hash.h"
 #include "crypto/mac.h"
+#include "host/clock.h"
 #include "host/process.h"
 #include "log/config.h"
+#include "nls/text.h"
 #include "platform/base64.h"
 #include "socket/http_text.h"
 #include "text/strings.h"
@@ -151,6 +153,7 @@ TEST_F(CallbackButtonDirect, saysWhyASubmissionFailed) {
          "No such key --- Occurred while making callback button request"},
         {answer(404, R"({"message":"","error":"Closed"})", charset),
          "Closed --- Occurred while making callback button request"},
+        {answer(404, R"({"message":"100% used #5"})"), "100% used #5 --- "},
         {answer(500, R"({"message":"","error":""})"),
          "unknown --- Occurred while making callback button request"},
         {answer(400, R"({"error":"Closed"})"), "type must be string, but is null"},
@@ -171,7 +174,7 @@ TEST_F(CallbackButtonDirect, saysWhyASubmissionFailed) {
         const DetailedError error = *m_button.submitDirect("4711", "en-us").error;
         EXPECT_FALSE(error.success);
         EXPECT_EQ(error.message, "Failure while submitting information.");
-        EXPECT_THAT(error.details, HasSubstr(details));
+        EXPECT_THAT(unpack_ex_tr(error.details), HasSubstr(details));
     }
 
     appliance.on("/get_wqc", {"answer 500"});
@@ -214,6 +217,14 @@ TEST_F(CallbackButtonDirect, hasThePackOfALanguage) {
     const std::string pack = machine.path() + "data/en-us.rdf";
     EXPECT_EQ(m_button.fetchRDF("de_AT.UTF-8"), std::pair("en-us"s, pack));
     EXPECT_TRUE(CPath::existsPath(pack));
+
+    // When the web host is silent, the last one comes soon enough for somebody who waits.
+    host::shiftClocks(1h, 1h);
+    appliance.on("/get_rdf", {"stall"});
+    auto call = std::async(std::launch::async, [this] { return m_button.fetchRDF("de_AT.UTF-8"); });
+    appliance.wait("/get_rdf");
+    host::shiftClocks(1h + 4s, 1h + 4s);
+    EXPECT_EQ(call.get(), std::pair("en-us"s, pack));
 }
 
 // A session key can be used only once.

@@ -58,8 +58,7 @@ void HarlenClientDirect::ready() {
     if (m_housekeepingTimer)
         return;
     refresh(m_settings);
-    label();
-    describe();
+    speak();
     m_enableAction.state().eventValueChanged.connect(&m_slots, [this] { describe(); });
     m_state.eventValueChanged.connect(&m_slots, [this] { describe(); });
     m_connectionType.eventValueChanged.connect(&m_slots, [this] {
@@ -76,6 +75,11 @@ void HarlenClientDirect::ready() {
     m_housekeepingTimer->eventFired.connect(&m_slots, guarded([this] { housekeeping(); }));
     housekeeping();
     m_housekeepingTimer->restart(housekeepingInterval);
+}
+
+void HarlenClientDirect::speak() {
+    label();
+    describe();
 }
 
 void HarlenClientDirect::housekeeping() {

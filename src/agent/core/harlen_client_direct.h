@@ -35,6 +35,8 @@ public:
     harlen::SessionClient& sessionClient() { return m_sessionClient; }
 
     void ready() override;
+    // Tells about it anew, when the process has begun to speak another language.
+    void speak();
 
     const StateBase<HarlenClientState>& state() const override { return m_state; }
     const StateBase<HarlenClientConnectionType>& connectionType() const override {

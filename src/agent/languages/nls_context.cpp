@@ -232,6 +232,7 @@ bool NLSContext::loadRDF(const std::string& localeCode) {
         return false;
     for (const char* key : {"previouslySelectedLocaleCode", "locale_code"})
         m_settings.setValue(key, localeCode);
+    eventLoaded.emit();
     return true;
 }
 

@@ -7,6 +7,7 @@
 #include "config/config_db.h"
 #include "net/fennor_connection_factory.h"
 #include "platform/command_line_args.h"
+#include "runtime/signals.h"
 #include "runtime/thread.h"
 
 // The languages that the appliance offers, and the packs with which the agent's processes speak
@@ -41,6 +42,8 @@ public:
     // language. After a few seconds it goes on with the last pack, and speaks the new one once that
     // is there. False: there is none yet.
     bool loadGlobalRDF(const std::string& localeCode, const std::string& gskey, bool interactive);
+    // The process speaks another pack from now on. On whatever thread has loaded it.
+    signals::signal<> eventLoaded;
 
 private:
     struct Locale {

@@ -111,6 +111,7 @@ inline constexpr Function<void()> indicateFarewell{"harl-indicate-farewell"};
 
 // The locale that the service speaks, and the path of its language pack: empty without one.
 inline constexpr Function<std::pair<std::string, std::string>()> language{"harl-language"};
+inline constexpr Event<> languageChanged{"harl-languageChanged"};
 
 // For a CallbackButton. All but the last begin with its id and a locale.
 using SubmitResult = CallbackButton::SubmitResult;

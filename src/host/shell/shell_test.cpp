@@ -66,17 +66,45 @@ TEST_F(Shell, shortcutsCantSayMoreThanTheyShould) {
     EXPECT_TRUE(fs::exists(path("data/applications/Vendor/x.desktop")));
 }
 
+TEST_F(Shell, whatIsOnTheDesktopOfAllUsersIsOnEachOnes) {
+    if (geteuid() != 0)
+        GTEST_SKIP() << "only root can act for a user with a home of the test's";
+    const host::User user{1234, 1234, "lea", path("home"), "/bin/sh"};
+    fs::create_directories(path("home/Desktop"));
+    for (const char* folder : {"home", "home/Desktop"})
+        ASSERT_EQ(chown(path(folder).c_str(), user.uid, user.gid), 0);
+    std::ofstream(path("home/Desktop/Mine.desktop")) << "mine";
+
+    const host::ShortcutPlace desktop{true, true, {}};
+    for (const char* title : {"Help", "Mine"})
+        EXPECT_EQ(host::createShortcut(title, "", {"/a"}, desktop), 0u);
+    const auto follow = [&] {
+        const host::ActingAs lea(user);
+        host::followSharedDesktop();
+    };
+    follow();
+    EXPECT_EQ(read("home/Desktop/Help.desktop"), read("desktop/Help.desktop"));
+    EXPECT_EQ(read("home/Desktop/Mine.desktop"), "mine");
+
+    fs::remove_all(path("desktop"));
+    follow();
+    EXPECT_FALSE(fs::is_symlink(path("home/Desktop/Help.desktop")));
+    EXPECT_EQ(read("home/Desktop/Mine.desktop"), "mine");
+}
+
 TEST_F(Shell, linksAreOpenedByWhoRegisteredTheirScheme) {
     tellingProgram("bin/update-desktop-database");
-    EXPECT_EQ(host::registerUrlScheme("harlen-site", {"/agent", "--launch-session"}, true), 0u);
+    EXPECT_EQ(host::registerUrlScheme("harlen-site", "Remote Support",
+                                      {"/agent", "--launch-session"}, true),
+              0u);
     EXPECT_EQ(told(), path("system/usr/share/applications/."));
     const std::string file = "system/usr/share/applications/harlen-url-harlen-site.desktop";
     EXPECT_EQ(read(file),
-              "[Desktop Entry]\nType=Application\nName=harlen-site\nNoDisplay=true\n"
+              "[Desktop Entry]\nType=Application\nName=Remote Support\nNoDisplay=true\n"
               "MimeType=x-scheme-handler/harlen-site;\nExec=\"/agent\" \"--launch-session\" %u\n");
     EXPECT_EQ(host::removeUrlScheme("harlen-site", true), 0u);
     EXPECT_FALSE(fs::exists(path(file)));
-    EXPECT_EQ(host::registerUrlScheme("../x", {"/agent"}, false), Error::BadName);
+    EXPECT_EQ(host::registerUrlScheme("../x", "", {"/agent"}, false), Error::BadName);
 }
 
 TEST_F(Shell, programsStartAndTheRestIsOpened) {

@@ -1,5 +1,6 @@
 #include "host/shell/shortcuts.h"
 
+#include <pwd.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -75,6 +76,10 @@ std::string menu(bool isForAllUsers) {
     return folder(Folder::Home) + ".local/share/applications/";
 }
 
+std::string sharedDesktop() {
+    return machineRoot() + "desktop/";
+}
+
 Result<std::string> pathOf(std::string_view title, const ShortcutPlace& place) {
     if (!isFileName(title) || (!place.folder.empty() && !isFileName(place.folder)))
         return Failure{Error::BadName};
@@ -82,8 +87,21 @@ Result<std::string> pathOf(std::string_view title, const ShortcutPlace& place) {
     if (!place.isDesktop)
         path = menu(place.isForAllUsers) + (place.folder.empty() ? "" : place.folder + "/");
     else
-        path = place.isForAllUsers ? machineRoot() + "desktop/" : folder(Folder::Desktop);
+        path = place.isForAllUsers ? sharedDesktop() : folder(Folder::Desktop);
     return path.append(title).append(".desktop");
+}
+
+void linkSharedDesktop() {
+    const fs::path desktop = folder(Folder::Desktop);
+    std::error_code error;
+    for (const auto& entry : fs::directory_iterator(desktop, error)) {
+        const fs::path target = fs::read_symlink(entry.path(), error);
+        if (target.string().starts_with(sharedDesktop()) && !fs::exists(target, error))
+            fs::remove(entry.path(), error);
+    }
+    // A file of the user's that has the same name stays.
+    for (const auto& entry : fs::directory_iterator(sharedDesktop(), error))
+        fs::create_symlink(entry.path(), desktop / entry.path().filename(), error);
 }
 
 ErrorCode write(const std::string& path, const std::string& entry) {
@@ -132,14 +150,33 @@ ErrorCode removeShortcut(std::string_view title, const ShortcutPlace& place) {
     return path ? remove(*path) : path.code();
 }
 
-ErrorCode registerUrlScheme(std::string_view scheme, const Arguments& arguments,
-                            bool isForAllUsers) {
+void followSharedDesktop() {
+    static fs::file_time_type last;
+    std::error_code missing;
+    if (const auto now = fs::last_write_time(sharedDesktop(), missing); now != last) {
+        last = now;
+        linkSharedDesktop();
+    }
+}
+
+void clearHomes() {
+    setpwent();
+    while (const passwd* account = getpwent()) {
+        const ActingAs user(userOf(account->pw_uid));
+        linkSharedDesktop();
+        tidyUserRoot();
+    }
+    endpwent();
+}
+
+ErrorCode registerUrlScheme(std::string_view scheme, std::string_view title,
+                            const Arguments& arguments, bool isForAllUsers) {
     if (!isScheme(scheme))
         return Error::BadName;
     const std::string name(scheme);
     const ErrorCode error =
         write(schemeFile(scheme, isForAllUsers),
-              "Name=" + name + "\nNoDisplay=true\nMimeType=x-scheme-handler/" + name +
+              "Name=" + escaped(title) + "\nNoDisplay=true\nMimeType=x-scheme-handler/" + name +
                   ";\nExec=" + escaped(commandLine(arguments)) + " %u\n");
     if (!error)
         updateSchemes(isForAllUsers);

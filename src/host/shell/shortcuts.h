@@ -23,10 +23,19 @@ ErrorCode createShortcut(std::string_view title, std::string_view icon,
                          const std::vector<std::string>& arguments, const ShortcutPlace& place);
 ErrorCode removeShortcut(std::string_view title, const ShortcutPlace& place);
 
+// No desktop shows what is on that of all users. So a program of each user calls this again and
+// again, which links his own desktop to what is new there and removes the links to what has gone.
+// Costs next to nothing when nothing has changed.
+void followSharedDesktop();
+// When the programs are removed: takes those links, and empty folders of theirs, from the homes of
+// all users of this machine.
+void clearHomes();
+
 // Lets links that begin with "scheme:" start the program, with the link as its last argument.
+// Browsers ask by the title whether they may.
 // Desktops look for the scheme in lower case; BadName: it isn't, or is none.
-ErrorCode registerUrlScheme(std::string_view scheme, const std::vector<std::string>& arguments,
-                            bool isForAllUsers);
+ErrorCode registerUrlScheme(std::string_view scheme, std::string_view title,
+                            const std::vector<std::string>& arguments, bool isForAllUsers);
 ErrorCode removeUrlScheme(std::string_view scheme, bool isForAllUsers);
 
 // Starts a program, or opens a document or link with the program that the user has chosen for its

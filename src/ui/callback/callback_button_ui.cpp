@@ -5,7 +5,6 @@
 #include "agent/remote/callback_button_proxied.h"
 #include "log/config.h"
 #include "nls/text.h"
-#include "nls/translator.h"
 #include "platform/command_line_args.h"
 #include "platform/environment.h"
 #include "platform/singleton_app.h"
@@ -47,7 +46,7 @@ bool connect(TransportClientIPC& transport, const std::string& endpoint) {
 std::string loadLanguagePack(harlen::CallbackButton& button) try {
     const auto [locale, path] =
         button.fetchRDF(CEnvironment::GetUILanguage(CEnvironment::UserLanguage));
-    currentTranslator().LoadRDF(path, locale, true, false);
+    HarlApplication::speak(locale, path);
     return locale;
 } catch (const std::exception& error) {
     LOG(HARLEN_CLIENT, ERROR) << "can't use the language pack -- " << error.what();

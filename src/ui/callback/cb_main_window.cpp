@@ -182,9 +182,10 @@ void CBMainWindow::useBehavior(const Behavior& behavior) {
 }
 
 void CBMainWindow::offerMethods(const Behavior& behavior) {
-    m_methods = new QWidget;
+    auto* list = new QWidget;
+    m_methods = makeScrolling(list);
     m_pages->addWidget(m_methods);
-    auto* layout = makeLayout<QVBoxLayout>(m_methods, {}, 14);
+    auto* layout = makeLayout<QVBoxLayout>(list, {}, 14);
     layout->addWidget(makeText(translated("How do you want to start?")));
 
     std::vector<QAbstractButton*> methods;

@@ -182,6 +182,18 @@ TEST_F(Wizard, startsASessionByTheKeyboardAlone) {
     wait([this] { return !m_window->isVisible(); });
 }
 
+TEST_F(Wizard, cutsNoTextOnASmallScreen) {
+    auto behavior = everything();
+    behavior.directQueueName.set("for all that has a screen, a keyboard or a plug, on each day");
+    open(behavior);
+    m_window->resize(400, 300);
+    wait([this] { return m_window->height() == 300 && find<QPushButton>("Describe"); });
+    for (const char* text : {"Connect", "Enter", "Describe"}) {
+        const auto* button = find<QPushButton>(text);
+        EXPECT_GE(button->height(), button->heightForWidth(button->width())) << text;
+    }
+}
+
 TEST_F(Wizard, sendsTheFormOnceItIsComplete) {
     open(everything());
     click("Describe Your Issue");

@@ -1,6 +1,7 @@
 #include "ui/callback/pages.h"
 
 #include <QMovie>
+#include <QScrollArea>
 #include <QStyleOptionButton>
 #include <QStylePainter>
 #include <QVBoxLayout>
@@ -42,6 +43,15 @@ QLabel* makeText(const QString& text, Qt::Alignment alignment) {
     label->setMinimumWidth(1);  // a long word doesn't widen the window
     label->setAlignment(alignment);
     return label;
+}
+
+QWidget* makeScrolling(QWidget* content) {
+    auto* area = new QScrollArea;
+    area->setFrameShape(QFrame::NoFrame);
+    area->setFocusPolicy(Qt::NoFocus);  // it follows the focus of what is in it
+    area->setWidgetResizable(true);
+    area->setWidget(content);
+    return area;
 }
 
 QWidget* makeWaitingPage(const QString& text) {
@@ -102,9 +112,13 @@ void MethodButton::paintEvent(QPaintEvent*) {
     QStyleOptionButton option;
     initStyleOption(&option);
     painter.drawControl(QStyle::CE_PushButtonBevel, option);
-    icon().paint(&painter, buttonMargin, 0, iconSize().width(), height());
-    painter.drawItemText(textRect(width(), height()), buttonTextFlags, palette(), isEnabled(),
-                         text(), QPalette::ButtonText);
+    // On the other side in languages that are written from right to left.
+    const auto place = [this](const QRect& part) {
+        return QStyle::visualRect(layoutDirection(), rect(), part);
+    };
+    icon().paint(&painter, place({buttonMargin, 0, iconSize().width(), height()}));
+    painter.drawItemText(place(textRect(width(), height())), buttonTextFlags, palette(),
+                         isEnabled(), text(), QPalette::ButtonText);
 }
 
 QRect MethodButton::textRect(int width, int height) const {

@@ -19,6 +19,9 @@ Layout* makeLayout(QWidget* widget, const QMargins& margins, int spacing) {
     return layout;
 }
 
+// For what a small screen has no room for.
+QWidget* makeScrolling(QWidget* content);
+
 QWidget* makeWaitingPage(const QString& text);
 
 // Of the appliance, in BBCode.

@@ -5,15 +5,6 @@
 
 namespace {
 
-// An SVG has all sizes and lists none.
-QList<QSize> sizesOf(const QIcon& icon, QIcon::Mode mode, QIcon::State state, double aspect) {
-    QList<QSize> sizes = icon.availableSizes(mode, state);
-    if (sizes.isEmpty() && state == QIcon::Off)
-        for (const int height : {16, 24, 32, 64, 128})
-            sizes.append({int(aspect * height), height});
-    return sizes;
-}
-
 QPixmap paint(const QIcon& base, const QIcon& badge, QSize size, QIcon::Mode mode,
               QIcon::State state) {
     const QSize baseSize = size * 0.88;
@@ -33,15 +24,10 @@ QPixmap paint(const QIcon& base, const QIcon& badge, QSize size, QIcon::Mode mod
 }  // namespace
 
 QIcon composeBadgedIcon(const QIcon& base, const QIcon& badge) {
-    const QSize shape = base.pixmap(100, 100).size();
-    if (shape.isEmpty())
-        return {};
-    const double aspect = double(shape.width()) / shape.height();
-
     QIcon icon;
     for (const auto mode : {QIcon::Normal, QIcon::Disabled, QIcon::Active, QIcon::Selected})
         for (const auto state : {QIcon::On, QIcon::Off})
-            for (const QSize size : sizesOf(base, mode, state, aspect))
+            for (const QSize size : base.availableSizes(mode, state))
                 icon.addPixmap(paint(base, badge, size, mode, state), mode, state);
     return icon;
 }

@@ -1,7 +1,9 @@
 #include "ui/tray/runner.h"
 
+#include <QTimer>
 #include <chrono>
 
+#include "host/shell/shortcuts.h"
 #include "log/log.h"
 #include "platform/singleton_app.h"
 #include "runtime/async.h"
@@ -13,12 +15,25 @@
 
 namespace {
 
+// For who looks into the log for what he misses. The README tells more.
+void tellWhatTheDesktopLacks() {
+    if (qEnvironmentVariableIsSet("WAYLAND_DISPLAY"))
+        LOG(HARLEN_CLIENT, WARNING) << "This desktop runs on Wayland, which lets nobody see or "
+                                       "operate its screen. One on Xorg does.";
+    if (!QSystemTrayIcon::isSystemTrayAvailable())
+        LOG(HARLEN_CLIENT, WARNING) << "This desktop shows no icons of programs in its panel, so "
+                                       "the user doesn't see the agent. On GNOME an extension "
+                                       "shows them.";
+}
+
 class Session {
 public:
     explicit Session(const std::string& endpoint) : m_endpoint(endpoint) {
         m_tray.icon.show();
         m_timer->eventFired.connect(&m_slots, [this] { followService(); });
         m_timer->restart(2000);
+        // The panel may come later than its icons.
+        QTimer::singleShot(30'000, &m_application, tellWhatTheDesktopLacks);
     }
 
     int exec() { return m_application.exec(); }
@@ -42,6 +57,7 @@ private:
 void Session::followService() {
     if (AThread::current().isStopRequested())
         throw ev::ExitException(0, "");
+    host::followSharedDesktop();
     if (m_service && m_service->isOver()) {
         m_ui = std::make_unique<UIOffline>(m_tray);
         m_service.reset();
@@ -65,7 +81,11 @@ void Session::connectToService() {
     service->agent().eventFarewell.connect(
         &m_slots, [this] { onFarewell(); }, m_context.getCallDelegator(),
         signals::Delivery::AlwaysQueued);
-    m_ui = std::make_unique<UIOnline>(m_tray, service->agent(), m_context);
+    const auto show = [this, &agent = service->agent()] {
+        m_ui = std::make_unique<UIOnline>(m_tray, agent, m_context);
+    };
+    service->eventLanguageChanged.connect(&m_slots, show);
+    show();
     m_service = std::move(service);
 }
 

@@ -109,14 +109,19 @@ TEST(UIRunner, speaksTheLanguageOfTheService) {
     const nls::testing::PackFolder folder;
     const std::string pack = folder.write(nls::testing::pack({{"&About...", "&Info..."}}));
     Service service;
+    signals::signal<> changed;
+    service.offer.event(harlen::remote::names::languageChanged, changed);
     service.offer.function(harlen::remote::names::language,
                            [&] { return std::pair<std::string, std::string>("de-de", pack); });
     const Script script({
         {[] { return entries().size() == 6; },
          [&] {
              EXPECT_EQ(entries()[0]->text(), "&Info...");
-             service.shown.eventFarewell();
+             folder.write(nls::testing::pack({{"&About...", "&Apropos..."}}));
+             changed.emit();
          }},
+        {[] { return entries()[0]->text() == "&Apropos..."; },
+         [&] { service.shown.eventFarewell(); }},
     });
     EXPECT_EQ(UIRunner("agent").run(), 0);
     currentTranslator().resetIndex();

@@ -1,14 +1,16 @@
 #include "ui/tray/service_connection.h"
 
 #include "log/log.h"
-#include "nls/translator.h"
+#include "ui/application.h"
+
+namespace names = harlen::remote::names;
 
 void ServiceConnection::findOut(const std::string& endpoint) {
     ev::RunnableContext context;  // never runs, as nothing but the answer is wanted
     TransportClientIPC transport(context);
     transport.connect(endpoint);
     dato::rp::Client client(transport);
-    harlen::remote::Mirror(client).event(harlen::remote::names::farewell, [] {});
+    harlen::remote::Mirror(client).event(names::farewell, [] {});
 }
 
 ServiceConnection::ServiceConnection(ev::ContextInterface& context, const std::string& endpoint)
@@ -24,14 +26,20 @@ ServiceConnection::ServiceConnection(ev::ContextInterface& context, const std::s
     }
     m_agent.emplace(m_client);
     adoptLanguage();
+    try {
+        m_mirror.event(names::languageChanged, [this] {
+            adoptLanguage();
+            eventLanguageChanged.emit();
+        });
+    } catch (const dato::rp::NoSuchPublish&) {  // a service of an earlier version
+    }
 }
 
 void ServiceConnection::adoptLanguage() {
     try {
-        const auto [locale, pack] =
-            harlen::remote::Mirror(m_client).function(harlen::remote::names::language)();
+        const auto [locale, pack] = m_mirror.function(names::language)();
         if (!pack.empty())
-            currentTranslator().LoadRDF(pack, locale, true, false);
+            HarlApplication::speak(locale, pack);
     } catch (const std::exception& error) {
         LOG(HARLEN_CLIENT, WARNING) << "can't speak the service's language -- " << error.what();
     }

@@ -20,6 +20,7 @@ public:
     ServiceConnection(ev::ContextInterface& context, const std::string& endpoint);
 
     HarlenClientProxied& agent() { return *m_agent; }
+    signals::signal<> eventLanguageChanged;
 
     // True when the connection has ended, and nothing here runs any more: as long as a question to
     // the user is open, the call that asks it stands below on the stack.
@@ -33,6 +34,7 @@ private:
     ProxyGUIQT m_prompt;
     std::optional<ProxiedProxyGUIServer> m_promptServer;  // none: the service never asks
     std::optional<HarlenClientProxied> m_agent;
+    harlen::remote::Mirror m_mirror{m_client};
     bool m_isConnected = true;
     signals::has_slots m_slots;
 };
