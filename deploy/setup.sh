@@ -10,8 +10,8 @@
 #     sudo /opt/harlen/agent/setup --remove       SEND_FAREWELL="" keeps it from the appliance
 #
 # Whatever ends the installation or the machine, a complete agent is there and starts: the programs'
-# folder is only ever exchanged as a whole. `fail` ends this script, and nothing else does: it has no
-# `set -e`, as from the exchange on everything goes on, whatever fails.
+# folder is only ever exchanged as a whole. Only `fail` ends this script. There is no `set -e`, as
+# from the exchange on it has to go on whatever fails.
 set -u
 umask 022
 archive_line=@archive_line@
@@ -30,7 +30,7 @@ fail() {
     exit 1
 }
 
-# put FILE COMMAND...: the file gets what the command writes, all of it or, where that fails, nothing.
+# put FILE COMMAND...: the file gets what the command writes, or stays as it is where that fails.
 put() {
     file=$1
     shift
@@ -103,7 +103,8 @@ find_places() {
 
 # Others could have made a folder that looks like an agent, for the caller to run what is in it.
 is_agent() {
-    [ "$(find "$1" "$1/$marker" -maxdepth 0 -user "$(id -u)" ! -perm /022 2>/dev/null | wc -l)" = 2 ]
+    own=$(find "$1" "$1/$marker" -maxdepth 0 -user "$(id -u)" ! -perm /022 2>/dev/null | wc -l)
+    [ "$own" = 2 ]
 }
 
 # An agent that is there is the one that is meant, wherever it lies.
@@ -169,7 +170,7 @@ start_agent() {
 # Before anything changes, also a log.
 check_caller() {
     if [ "$archive_size" = 0 ]; then
-        fail "This only removes the agent, with --remove. Another version comes with a file of its own."
+        fail "This only removes the agent, with --remove. Another version is a file of its own."
     elif is_agent "$programs"; then
         return
     elif [ "$scope" = user ] && [ -z "$only_me" ]; then
@@ -187,7 +188,8 @@ check_folder() {
 "*) fail "The folder's name may hold none of \" \\ \$ \` % * ? [ | and no line break." ;;
     esac
     # A removal takes it along.
-    [ -d "$data/secure" ] || [ ! -e "$data" ] || fail "$data isn't the agent's. Choose another folder."
+    [ -d "$data/secure" ] || [ ! -e "$data" ] ||
+        fail "$data isn't the agent's. Choose another folder."
     # Who can rename a folder can put one of his own in its place.
     place=$(readlink -m "$base")
     foreign=$(find "$place" -maxdepth 0 -perm -002 2>/dev/null)
@@ -201,16 +203,16 @@ check_folder() {
     [ -z "$blocked" ] || fail "Nothing is installed, as $blocked can't be written."
 }
 
-# Until deploy.ini is gone, which may hold a key, nobody else enters the folder.
+# Until deploy.ini is gone, which may hold a key, nobody else enters the folder. The reserve is for
+# what has to be written after the exchange, in case the disk fills until then.
 unpack() {
-    rm -rf "$other" "$spare"
-    reason=$(mkdir -p "$base" 2>&1 && mkdir -m 700 "$other" 2>&1 && tail -n "+$archive_line" "$self" |
-        head -c "$archive_size" | tar -xzo --no-overwrite-dir -C "$other" 2>&1) &&
-        touch "$other/$marker" && put "$other/setup" sed \
+    mkdir -p "$base" && mkdir -m 700 "$other" && touch "$other/$marker" &&
+        tail -n "+$archive_line" "$self" | head -c "$archive_size" |
+        tar -xzo --no-overwrite-dir -C "$other" &&
+        head -c 1000000 /dev/zero >"$other/reserve" &&
+        put "$other/setup" sed \
             "s/^archive_size=[0-9]*/archive_size=0/; $((archive_line - 1))q" "$self" &&
-        chmod 755 "$other/setup" ||
-        fail "Nothing has changed: the disk is full, or this file damaged. $(echo "$reason" | head -n 1)"
-    [ -x "$other/setup" ] || fail "Nothing has changed: $base is on a disk that runs no programs."
+        chmod 755 "$other/setup"
 }
 
 # The packages whose libraries these programs lack. Debian names the ones after the others.
@@ -246,8 +248,8 @@ take_over_site() {
     put "$other/settings.ini" printf \
         '[General]\nappdata=%s\nis_service=%d\nsystem_install=%d\nmsi_product_code=%s\n' \
         "$data" "$for_all" "$for_all" "{$marker}"
-    for file in settings.ini server.lic preload-en-us.rdf; do
-        [ ! -s "$programs/$file" ] || put "$other/$file" cat "$programs/$file"
+    for name in settings.ini server.lic preload-en-us.rdf; do
+        [ ! -s "$programs/$name" ] || put "$other/$name" cat "$programs/$name"
     done
     put "$other/settings.ini" sed -e '/^build_/d' -e "/\[General\]/r $other/build" \
         "$other/settings.ini"
@@ -256,12 +258,21 @@ take_over_site() {
         fail "Nothing has changed: this version doesn't accept the settings of the site. $reason"
 }
 
+prepare() {
+    rm -rf "$other" "$spare"
+    reason=$(unpack 2>&1) ||
+        fail "Nothing has changed: the disk is full, or this file damaged." \
+            "$(echo "$reason" | head -n 1)"
+    [ -x "$other/setup" ] || fail "Nothing has changed: $base is on a disk that runs no programs."
+    check_packages
+    take_over_site
+}
+
 # Gives the two versions each other's place. Where the file system can't, as on an overlay, there is
 # none for a moment.
 exchange() {
     sync -f "$other"
     if ! "$other/harlen-installer" --exchange "$programs" "$other"; then
-        rm -rf "$spare"
         mv -T "$programs" "$spare" || return
         if ! mv -T "$other" "$programs"; then
             mv -T "$spare" "$programs"
@@ -270,6 +281,7 @@ exchange() {
         mv -T "$spare" "$other" || other=$spare
     fi
     sync -f "$programs"
+    return 0
 }
 
 filled_in() {
@@ -290,7 +302,8 @@ register() {
     put "$products" printf '{"{%s}": {"LocalPackage": "%s", "remove": ["%s", "--remove"]}}\n' \
         "$marker" "$programs/setup" "$programs/setup"
     "$programs/harlen-client" "--installer-$scope-setup"
-    [ -n "$windows_lack" ] || put "$autostart/harlen-ui.desktop" filled_in "$programs/harlen-ui.desktop"
+    [ -n "$windows_lack" ] ||
+        put "$autostart/harlen-ui.desktop" filled_in "$programs/harlen-ui.desktop"
     if has_systemd; then
         put "$units/harlen-services.service" filled_in "$programs/harlen-services.service"
         systemctl "--$scope" enable harlen-services || unwritten="$unwritten $units"
@@ -326,9 +339,12 @@ take_place() {
         return
     fi
     # One that a power failure has damaged is none to return to.
-    ! "$programs/harlen-client" --reencode-ini || can_return=yes
-    say "Looking whether the agent is connected, which takes up to a minute."
-    ! "$programs/harlen-client" --verify-online || was_online=yes
+    if [ -z "$(find "$programs" -size 0 ! -name "$marker")" ] &&
+        "$programs/harlen-client" --reencode-ini; then
+        can_return=yes
+        say "Looking whether the agent is connected, which takes up to a minute."
+        ! "$programs/harlen-client" --verify-online || was_online=yes
+    fi
     # Only the end of the machine may now leave a version that nobody has seen at work.
     trap '' INT QUIT TSTP
     trap : TERM
@@ -339,9 +355,7 @@ install_agent() {
     was_online='' can_return='' trouble="doesn't start"
     trap 'rm -rf "$other"; rmdir "$base"' EXIT
     trap 'exit 130' INT TERM
-    unpack
-    check_packages
-    take_over_site
+    prepare
     mkdir -p "$data/secure"
     [ -s "$settings" ] || (umask 077 && put "$settings" cat "$other/deploy.ini") ||
         fail "Nothing has changed, as $settings can't be written."
@@ -350,8 +364,10 @@ install_agent() {
 
     take_place
     trap - EXIT
+    rm -f "$programs/reserve"
     register
-    [ -z "$was_online" ] || say "Waiting for the new version to connect, which takes up to a minute."
+    [ -z "$was_online" ] ||
+        say "Waiting for the new version to connect, which takes up to a minute."
     if restart "$programs" && works; then
         # What has been reported is there after a power failure, too.
         sync -f "$base" "$state" "$autostart" "$units"
@@ -361,18 +377,27 @@ install_agent() {
         say "The agent runs. Its programs are in $programs."
     elif [ -n "$can_return" ]; then
         say "The new version $trouble. The last one takes its place again."
-        exchange
+        exchange || fail "It can't. It is in $other."
         register
         restart "$other"
         sync -f "$base"
         rm -rf "$other"
         exit 1
     else
-        fail "The agent $trouble."
+        fail "The agent $trouble.${unwritten:+ Not written:$unwritten}"
     fi
 }
 
 # --- Removing
+
+# What users' own processes have left empty. Each is asked in his name, and a home may not answer.
+tidy_homes() {
+    timeout -s KILL 20 sh -c 'for folder in /home/*/.local/state/harlen; do
+        [ ! -d "$folder" ] || setpriv --reuid "$(stat -c %u "${folder%/.local/*}")" \
+            --regid "$(stat -c %g "${folder%/.local/*}")" --clear-groups \
+            find "$folder" -type d -empty -delete
+    done'
+}
 
 remove_agent() {
     blocked=$(read_only "$programs" "$base" "$state" "$autostart" "$units")
@@ -389,15 +414,17 @@ remove_agent() {
     ! has_systemd || systemctl "--$scope" disable harlen-services
 
     # This file goes last: until then it can be run again, whatever has ended it.
-    set -- "$data" "$base/tavlo.ini" "$autostart/harlen-ui.desktop" "$units/harlen-services.service" \
-        "$logs"/harlen.log* "$logs"/harlen-*.log "$products" "$state/services" "$state/trust"
+    set -- "$data" "$base/tavlo.ini" "$autostart/harlen-ui.desktop" \
+        "$units/harlen-services.service" "$logs"/harlen.log* "$logs"/harlen-*.log "$products" "$state/services" "$state/trust"
     [ -n "$machine" ] || set -- "$@" "$state"
     rm -rf "$@"
+    [ "$scope$machine" != system ] || tidy_homes
     ! has_systemd  # it has forgotten the unit now
     rm -rf "$other" "$spare"
     find "$programs" -mindepth 1 ! -name setup ! -name "$marker" -delete
     rm -rf "$programs"
     rmdir "$base"
+    rm -f "$lock"
     left=$(ls -d "$@" "$other" "$programs" "$base" 2>/dev/null)
     [ -z "$left" ] || fail "The agent is removed, but these are left:" $left
     say "The agent is removed."
@@ -414,7 +441,8 @@ take_lock() {
     mkdir -p "${lock%/*}"
     (umask 077 && true >>"$lock") || fail "$lock can't be written."
     exec 9>>"$lock"
-    flock -w "$1" 9 || fail "Another installation is running."
+    # A removal takes the file along.
+    flock -w "$1" 9 && [ "$lock" -ef /proc/self/fd/9 ] || fail "Another installation is running."
 }
 
 main() {

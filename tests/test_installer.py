@@ -84,13 +84,6 @@ class Installer(unittest.TestCase):
         self.assertEqual(self.files(), before)
         self.await_login(OLD)
 
-    def test_an_upgrade_connects_at_once_in_a_large_fleet(self):
-        self.appliance.welcome("key", LARGE_FLEET)
-        self.appliance.do("cut")
-        self.await_login(OLD)
-        self.machine.install(self.machine.make_installer("upgrade.run", NEW))
-        self.await_login(NEW)
-
     def test_upgrades_where_folders_can_not_be_exchanged(self):
         self.machine.end()
         for layer in "upper", "work":
@@ -104,14 +97,25 @@ class Installer(unittest.TestCase):
         self.await_login(NEW)
         self.assertIn("can't exchange", self.machine.installer_log.read_text())
 
-    def test_a_disk_that_fills_meanwhile_leaves_an_agent(self):
+    def test_takes_the_place_of_one_that_a_power_failure_has_emptied(self):
+        self.machine.end()
+        for folder in self.machine.base, self.machine.folder / "services":
+            for path in folder.rglob("*"):
+                if path.is_file():
+                    os.truncate(path, 0)
+        self.machine.install(self.setup)
+        self.await_login(OLD)
+
+    def test_connects_at_once_in_a_large_fleet_though_the_disk_fills(self):
+        self.appliance.welcome("key", LARGE_FLEET)
+        self.appliance.do("cut")
+        self.await_login(OLD)
         upgrade = self.machine.make_installer("upgrade.run", NEW, with_client(
             f'''case $0$1 in */agent.other/*--reencode-ini)
                 cat /dev/zero >{self.machine.folder}/rest
                 dd if=/dev/zero bs=1 >>{self.machine.folder}/rest
             esac'''))
-        with self.assertRaisesRegex(Failure, "The agent runs, but these can't be written"):
-            self.machine.install(upgrade)
+        self.machine.install(upgrade)
         self.await_login(NEW)
 
     def test_an_installer_for_another_key_changes_nothing(self):
