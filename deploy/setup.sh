@@ -332,23 +332,23 @@ works() {
     [ -z "$was_online" ] || "$programs/harlen-client" --verify-online
 }
 
-# Puts the unpacked version in the place of the installed one.
+# The one to return to, unless a power failure has damaged it.
+look_at_last_version() {
+    [ -z "$(find "$programs" -size 0 ! -name "$marker")" ] &&
+        "$programs/harlen-client" --reencode-ini || return
+    can_return=yes
+    say "Looking whether the agent is connected, which takes up to a minute."
+    ! "$programs/harlen-client" --verify-online || was_online=yes
+}
+
 take_place() {
-    if ! is_agent "$programs"; then
+    if is_agent "$programs"; then
+        exchange || fail "Nothing has changed, as this file system can't exchange the versions."
+    else
         mv -T "$other" "$programs" || fail "Nothing is installed, as $programs can't be made."
-        return
     fi
-    # One that a power failure has damaged is none to return to.
-    if [ -z "$(find "$programs" -size 0 ! -name "$marker")" ] &&
-        "$programs/harlen-client" --reencode-ini; then
-        can_return=yes
-        say "Looking whether the agent is connected, which takes up to a minute."
-        ! "$programs/harlen-client" --verify-online || was_online=yes
-    fi
-    # Only the end of the machine may now leave a version that nobody has seen at work.
-    trap '' INT QUIT TSTP
-    trap : TERM
-    exchange || fail "Nothing has changed, as this file system can't exchange the versions."
+    trap - EXIT
+    rm -f "$programs/reserve"
 }
 
 install_agent() {
@@ -362,9 +362,11 @@ install_agent() {
     rm "$other/deploy.ini"
     chmod 755 "$other"
 
+    ! is_agent "$programs" || look_at_last_version
+    # Only the end of the machine may now leave a version that nobody has seen at work.
+    trap '' INT QUIT TSTP
+    trap : TERM
     take_place
-    trap - EXIT
-    rm -f "$programs/reserve"
     register
     [ -z "$was_online" ] ||
         say "Waiting for the new version to connect, which takes up to a minute."
@@ -415,7 +417,8 @@ remove_agent() {
 
     # This file goes last: until then it can be run again, whatever has ended it.
     set -- "$data" "$base/tavlo.ini" "$autostart/harlen-ui.desktop" \
-        "$units/harlen-services.service" "$logs"/harlen.log* "$logs"/harlen-*.log "$products" "$state/services" "$state/trust"
+        "$units/harlen-services.service" "$logs"/harlen.log* "$logs"/harlen-*.log \
+        "$products" "$state/services" "$state/trust"
     [ -n "$machine" ] || set -- "$@" "$state"
     rm -rf "$@"
     [ "$scope$machine" != system ] || tidy_homes
@@ -459,7 +462,7 @@ main() {
             install_agent
             ;;
         remove)
-            is_agent "$programs" || fail "There is no agent in $programs."
+            is_agent "$programs" || fail "There is no agent of yours in $programs."
             open_log
             take_lock 600  # who orders a removal doesn't ask again
             remove_agent
