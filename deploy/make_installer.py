@@ -23,9 +23,6 @@ from shutil import copy
 import language_pack
 
 SOURCE = Path(__file__).resolve().parent.parent
-sys.path.insert(0, str(SOURCE / "tests/appliance"))
-
-import certificates  # noqa: E402
 
 
 def run(*command):
@@ -37,6 +34,8 @@ def run(*command):
 def write_trial_site(build, file):
     if not (build / "keys/site.key").exists():
         sys.exit("This build is for the key of others, so it needs --site.")
+    sys.path.insert(0, str(SOURCE / "tests/appliance"))
+    import certificates
     appliance = SOURCE / "build/appliance"
     if not (appliance / "server.pem").exists():
         appliance.mkdir(parents=True, exist_ok=True)
@@ -98,7 +97,7 @@ def parse_options(arguments=None):
                         help="certificate (PEM) of who signs the upgrades")
     parser.add_argument("--language-pack", type=Path, metavar="FILE",
                         help="from deploy/language_pack.py, for names of your own")
-    return parser.parse_args(arguments)
+    return parser.parse_intermixed_args(arguments)
 
 
 def main():

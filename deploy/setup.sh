@@ -9,17 +9,19 @@
 #
 #     sudo /opt/harlen/agent/setup --remove       SEND_FAREWELL="" keeps it from the appliance
 #
-# The programs' folder is only ever exchanged as a whole, in one step. Whatever ends the installation
-# or the machine, a complete agent is there and starts.
-set -eu
+# Whatever ends the installation or the machine, a complete agent is there and starts: the programs'
+# folder is only ever exchanged as a whole. Only `fail` ends this script. There is no `set -e`, as
+# from the exchange on it has to go on whatever fails.
+set -u
 umask 022
 archive_line=@archive_line@
-archive_size=@archive_size@  # a signature may follow
+archive_size=@archive_size@  # a signature may follow. The copy has no archive, and 0 here
 
 marker=3B8C36A7-A937-4B22-A96A-5857B2F22C32  # by this file installers know the folder
+unwritten=''
 
 say() {
-    echo "$*" >&3 || true  # who has started this may be gone
+    echo "$*" >&3  # who has started this may be gone, and the disk with the log be full
     echo "$(date '+%F %T') $*"
 }
 
@@ -28,11 +30,31 @@ fail() {
     exit 1
 }
 
+# put FILE COMMAND...: the file gets what the command writes, or stays as it is where that fails.
+put() {
+    file=$1
+    shift
+    mkdir -p "${file%/*}" && "$@" >"$file.new" && sync "$file.new" && mv -f "$file.new" "$file" &&
+        return
+    rm -f "$file.new"
+    unwritten="$unwritten $file"
+    return 1
+}
+
+# The first of these places that can't be changed.
+read_only() {
+    for place in "$@"; do
+        until [ -e "${place:=/}" ]; do
+            place=${place%/*}
+        done
+        [ -w "$place" ] || { echo "$place" && return; }
+    done
+}
+
 read_arguments() {
     self=$(readlink -f "$0")  # the agent names it by a descriptor
-    folder=${self%/*}
-    [ -e "$folder/$marker" ] || folder=''
-    task=install only_me='' farewell=yes used_up=''
+    task=install folder='' only_me='' farewell=yes used_up=''
+    [ "$archive_size" != 0 ] || folder=${self%/*}
     while [ $# -gt 0 ]; do
         case $1 in
             -h | --help) sed -n '2,/^set/s/^# \{0,1\}//p' "$self" && exit ;;
@@ -57,23 +79,48 @@ find_places() {
         state=${HARLEN_HOST_ROOT:-/var/lib/harlen}
         products=$state/products.json
         logs=$machine/var/log
-        units=/etc/systemd/system
+        units=$machine/etc/systemd/system
         autostart=$machine/etc/xdg/autostart
+        lock=$machine/run/harlen-installer.lock
     else
         scope=user
         base=${XDG_DATA_HOME:-$HOME/.local/share}/harlen
-        state=${HARLEN_HOST_ROOT:-${XDG_STATE_HOME:-$HOME/.local/state}/harlen}
+        state=${HARLEN_HOST_ROOT:-$HOME/.local/state/harlen}
         products=$state/user/$(id -u)/products.json
-        logs=$base
-        units=${XDG_CONFIG_HOME:-$HOME/.config}/systemd/user
-        autostart=${XDG_CONFIG_HOME:-$HOME/.config}/autostart
+        logs=''
+        units=$machine${XDG_CONFIG_HOME:-$HOME/.config}/systemd/user
+        autostart=$machine${XDG_CONFIG_HOME:-$HOME/.config}/autostart
+        lock=${XDG_RUNTIME_DIR:-$HOME/.local/state}/harlen-installer.lock
     fi
-    programs=${folder:-$base}
-    programs=${programs%/}
-    [ -e "$programs/$marker" ] || programs=$programs/agent
+    find_programs
     other=$programs.other  # the next version, and then the last one
+    spare=$programs.spare
     base=${programs%/*}
     data=$base/data
+    settings=$data/secure/settings.ini
+    logs=${logs:-$base}
+}
+
+# Others could have made a folder that looks like an agent, for the caller to run what is in it.
+is_agent() {
+    own=$(find "$1" "$1/$marker" -maxdepth 0 -user "$(id -u)" ! -perm /022 2>/dev/null | wc -l)
+    [ "$own" = 2 ]
+}
+
+# An agent that is there is the one that is meant, wherever it lies.
+find_programs() {
+    wanted=${folder:-$base}
+    wanted=${wanted%/}
+    is_agent "$wanted" || wanted=$wanted/agent
+    registered=$(sed -n 's|.*"LocalPackage": "\([^"]*\)/setup".*|\1|p' "$products" 2>/dev/null)
+    for programs in "$registered" "$wanted" "$base/agent"; do
+        if is_agent "$programs"; then
+            [ -z "$folder" ] || [ "$wanted" -ef "$programs" ] ||
+                fail "The agent of this machine is in $programs. Remove it there first."
+            return
+        fi
+    done
+    programs=$wanted
 }
 
 # --- The running agent
@@ -84,7 +131,8 @@ has_systemd() {
 
 # Those that run such a program of either version. The ones in containers aren't ours.
 processes() {
-    find /proc -maxdepth 2 -name exe \( -lname "$programs/$1*" -o -lname "$other/$1*" \) 2>/dev/null |
+    find /proc -maxdepth 2 -name exe 2>/dev/null \
+        \( -lname "$programs/$1*" -o -lname "$other/$1*" -o -lname "$spare/$1*" \) |
         while IFS=/ read -r _ _ process _; do
             [ "$(readlink "/proc/$process/ns/mnt")" != "$(readlink /proc/self/ns/mnt)" ] ||
                 echo "$process"
@@ -92,8 +140,9 @@ processes() {
 }
 
 stop_agent() {
+    ! has_systemd || systemctl "--$scope" stop harlen-services
     for process in $(processes harlen-services); do
-        kill "$process" || true
+        kill "$process"
     done
     waited=0
     while [ -n "$(processes harlen-services)" ] && [ "$waited" -lt 40 ]; do
@@ -101,110 +150,173 @@ stop_agent() {
         waited=$((waited + 1))
     done
     for process in $(processes harlen-services) $(processes harlen-client); do
-        kill -KILL "$process" || true
+        kill -KILL "$process"
     done
     sleep 0.2  # their locks go a little later than they do
 }
 
+# What the last one was about to do doesn't hold any more, such as a removal that failed. Further
+# settings to forget can be named.
 start_agent() {
-    settings=$data/secure/settings.ini
-    if [ -e "$settings" ]; then
-        # What the last one was about to do doesn't hold any more, such as a removal that failed.
-        cp -p "$settings" "$settings.new"
-        sed '/^state=/d; /^uninstalled_timestamp=/d; /^external_uninstall_state=/d' \
-            "$settings" >"$settings.new"
-        sync "$settings.new"
-        mv "$settings.new" "$settings"
-    fi
-    if has_systemd; then
-        systemctl "--$scope" start harlen-services
-    else
+    [ ! -s "$settings" ] || (umask 077 && put "$settings" sed -E \
+        "/^(state|uninstalled_timestamp|external_uninstall_state|${1-state})=/d" "$settings")
+    if ! has_systemd || ! systemctl "--$scope" start harlen-services; then
         "$programs/harlen-services" </dev/null >/dev/null 3>&- 9>&- &
     fi
 }
 
-restart_agent() {
-    stop_agent
-    start_agent
-}
-
 # --- Installing
 
-unpack() {
-    rm -rf "$other"
-    mkdir "$other"
-    tail -n "+$archive_line" "$self" | head -c "$archive_size" | tar -xzo -C "$other" ||
-        fail "This file is damaged, or the disk is full."
-    touch "$other/$marker"
-    head -n "$((archive_line - 1))" "$self" >"$other/setup"
-    chmod 755 "$other/setup"
-}
-
-# Site, settings and names stay as they are. Only what tells of the build is new.
-take_over_settings() {
-    if [ -n "$replaces" ]; then
-        for file in settings.ini server.lic preload-en-us.rdf; do
-            cp -p "$programs/$file" "$other"
-        done
-    else
-        for_all=$([ "$scope" = user ] || echo 1)
-        printf '[General]\nappdata=%s\nis_service=%d\nsystem_install=%d\nmsi_product_code=%s\n' \
-            "$data" "$for_all" "$for_all" "{$marker}" >"$other/settings.ini"
+# Before anything changes, also a log.
+check_caller() {
+    if [ "$archive_size" = 0 ]; then
+        fail "This only removes the agent, with --remove. Another version is a file of its own."
+    elif is_agent "$programs"; then
+        return
+    elif [ "$scope" = user ] && [ -z "$only_me" ]; then
+        fail 'Run this with sudo, or with ALLUSERS="" to install it for yourself.'
+    elif [ "$scope" = user ] && [ -z "$machine" ] && [ -d /var/lib/harlen ]; then
+        fail "This machine has an agent for everybody. You can't have one beside it."
     fi
-    sed -i -e '/^build_/d' -e "/\[General\]/r $other/build" "$other/settings.ini"
+    check_folder
 }
 
-libraries_missing_for() {
+check_folder() {
+    case $programs in
+        [!/]*) fail "INSTALLDIR has to begin with a slash." ;;
+        *[\"\\\$\`%*?[\|]* | *"
+"*) fail "The folder's name may hold none of \" \\ \$ \` % * ? [ | and no line break." ;;
+    esac
+    # A removal takes it along.
+    [ -d "$data/secure" ] || [ ! -e "$data" ] ||
+        fail "$data isn't the agent's. Choose another folder."
+    # Who can rename a folder can put one of his own in its place.
+    place=$(readlink -m "$base")
+    foreign=$(find "$place" -maxdepth 0 -perm -002 2>/dev/null)
+    while [ -n "$place" ] && [ -z "$foreign" ]; do
+        foreign=$(find "$place" -maxdepth 0 2>/dev/null \
+            \( -perm -002 ! -perm -1000 -o ! -user 0 ! -user "$(id -u)" \))
+        place=${place%/*}
+    done
+    [ -z "$foreign" ] || fail "Others can change $foreign. Choose another folder."
+    blocked=$(read_only "$base" "$state" "$autostart" "$units")
+    [ -z "$blocked" ] || fail "Nothing is installed, as $blocked can't be written."
+}
+
+# Until deploy.ini is gone, which may hold a key, nobody else enters the folder. The reserve is for
+# what has to be written after the exchange, in case the disk fills until then.
+unpack() {
+    mkdir -p "$base" && mkdir -m 700 "$other" && touch "$other/$marker" &&
+        tail -n "+$archive_line" "$self" | head -c "$archive_size" |
+        tar -xzo --no-overwrite-dir -C "$other" &&
+        head -c 1000000 /dev/zero >"$other/reserve" &&
+        put "$other/setup" sed \
+            "s/^archive_size=[0-9]*/archive_size=0/; $((archive_line - 1))q" "$self" &&
+        chmod 755 "$other/setup"
+}
+
+# The packages whose libraries these programs lack. Debian names the ones after the others.
+packages_missing_for() {
     for program in "$@"; do
         ldd "$other/$program"
-    done | sed -n 's/^[[:space:]]*\(.*\) => not found.*/\1/p' | sort -u | tr '\n' ' '
+    done | sed -n 's/^[[:space:]]*\(.*\) => not found.*/\L\1/p' |
+        sed 's/^libcrypto/libssl/; s/^libqt5\(core\|gui\)/libqt5widgets/; s/_/-/g
+            s/\([0-9]\)\.so\./\1-/; s/\.so\.//' | sort -u
 }
 
-check() {
-    missing=$(libraries_missing_for harlen-client harlen-services harlen-installer)
-    [ -z "$missing" ] || fail "The agent needs libraries that this machine lacks: $missing"
-    # This reads the settings of the site, too.
+check_packages() {
+    missing=$(packages_missing_for harlen-client harlen-services harlen-installer job_runner.exe)
+    [ -z "$missing" ] || fail "Nothing has changed: the agent needs the packages" $missing
+    missing=$(packages_missing_for harlen-pac)
+    [ -z "$missing" ] || say "The agent can't run proxies' scripts without the package" $missing
+    [ -e /etc/gss/mech.d/mech.ntlmssp.conf ] ||
+        say "The agent can't log on to NTLM proxies without the package gss-ntlmssp"
+    command -v update-desktop-database >/dev/null ||
+        say "Browsers don't open support links without the package desktop-file-utils"
+    windows_lack=$(packages_missing_for harlen-ui.so)
+    missing=$windows_lack
+    plugins=/usr/lib/*/qt5/plugins/imageformats
+    ls $plugins/libqsvg.so || missing="$missing libqt5svg5"
+    ls $plugins/libqicns.so || missing="$missing qt5-image-formats-plugins"
+    [ -z "$missing" ] || say "Users don't see all of the agent without the packages" $missing
+}
+
+# Site, settings and names stay as they are. Only what tells of the build is new, and what a power
+# failure has left empty.
+take_over_site() {
+    for_all=$([ "$scope" = user ] || echo 1)
+    put "$other/settings.ini" printf \
+        '[General]\nappdata=%s\nis_service=%d\nsystem_install=%d\nmsi_product_code=%s\n' \
+        "$data" "$for_all" "$for_all" "{$marker}"
+    for name in settings.ini server.lic preload-en-us.rdf; do
+        [ ! -s "$programs/$name" ] || put "$other/$name" cat "$programs/$name"
+    done
+    put "$other/settings.ini" sed -e '/^build_/d' -e "/\[General\]/r $other/build" \
+        "$other/settings.ini"
+    [ -z "$unwritten" ] || fail "Nothing has changed, as these can't be written:$unwritten"
     reason=$("$other/harlen-client" --reencode-ini 2>&1) ||
         fail "Nothing has changed: this version doesn't accept the settings of the site. $reason"
-    missing=$(libraries_missing_for harlen-ui.so)
 }
 
+prepare() {
+    rm -rf "$other" "$spare"
+    reason=$(unpack 2>&1) ||
+        fail "Nothing has changed: the disk is full, or this file damaged." \
+            "$(echo "$reason" | head -n 1)"
+    [ -x "$other/setup" ] || fail "Nothing has changed: $base is on a disk that runs no programs."
+    check_packages
+    take_over_site
+}
+
+# Gives the two versions each other's place. Where the file system can't, as on an overlay, there is
+# none for a moment.
 exchange() {
     sync -f "$other"
-    "$other/harlen-installer" --exchange "$programs" "$other"
+    if ! "$other/harlen-installer" --exchange "$programs" "$other"; then
+        mv -T "$programs" "$spare" || return
+        if ! mv -T "$other" "$programs"; then
+            mv -T "$spare" "$programs"
+            return 1
+        fi
+        mv -T "$spare" "$other" || other=$spare
+    fi
     sync -f "$programs"
+    return 0
+}
+
+filled_in() {
+    sed "s|@folder@|$(echo "$programs" | sed 's/&/\\&/g')|
+        s|@logs@|$(echo "$logs" | sed 's/&/\\&/g')|" "$1"
 }
 
 # Makes the machine know what is in the folder.
 register() {
-    mkdir -p "$state/trust/publishers" "$autostart" "${products%/*}"
-    cp "$programs/publisher.pem" "$state/trust/publishers"
-    [ -e "$base/tavlo.ini" ] || sed "s|@logs@|$logs|" "$programs/tavlo.ini" >"$base/tavlo.ini"
-    [ -e "$state/services/harlen-client.json" ] || "$programs/harlen-services" install \
-        harlen-client "$programs/harlen-client" --service harlen-client
-    printf '{"{%s}": {"LocalPackage": "%s", "remove": ["%s", "--remove"]}}\n' \
-        "$marker" "$programs/setup" "$programs/setup" >"$products"
-    "$programs/harlen-client" "--installer-$scope-setup"
-
-    if [ -z "$missing" ]; then
-        sed "s|@folder@|$programs|" "$programs/harlen-ui.desktop" >"$autostart/harlen-ui.desktop"
-    else
-        say "Users don't see the agent, as this machine lacks libraries for it: $missing"
+    unwritten=''
+    put "$state/trust/publishers/publisher.pem" cat "$programs/publisher.pem"
+    [ -s "$base/tavlo.ini" ] || put "$base/tavlo.ini" filled_in "$programs/tavlo.ini"
+    if [ ! -s "$state/services/harlen-client.json" ]; then
+        rm -f "$state/services/harlen-client.json"
+        "$programs/harlen-services" install harlen-client "$programs/harlen-client" \
+            --service harlen-client || unwritten="$unwritten $state/services"
     fi
+    put "$products" printf '{"{%s}": {"LocalPackage": "%s", "remove": ["%s", "--remove"]}}\n' \
+        "$marker" "$programs/setup" "$programs/setup"
+    "$programs/harlen-client" "--installer-$scope-setup"
+    [ -n "$windows_lack" ] ||
+        put "$autostart/harlen-ui.desktop" filled_in "$programs/harlen-ui.desktop"
     if has_systemd; then
-        mkdir -p "$units"
-        sed "s|@folder@|$programs|" "$programs/harlen-services.service" \
-            >"$units/harlen-services.service"
-        systemctl "--$scope" enable harlen-services
+        put "$units/harlen-services.service" filled_in "$programs/harlen-services.service"
+        systemctl "--$scope" enable harlen-services || unwritten="$unwritten $units"
     else
         say "Without systemd the agent runs until the machine ends. Let $programs/harlen-services" \
             "start with it."
     fi
 }
 
-# In a session of its own: the agent has to start again also when somebody ends the installer now.
+# In a session of its own: the agent has to start again also when somebody kills the installer now.
+# The script is this version's, wherever that is.
 restart() {
-    setsid -w "$programs/setup" --restart
+    setsid -w "$1/setup" --restart /U "$programs"
 }
 
 # Whether the agent runs and, if the last version did, reaches its appliance.
@@ -220,95 +332,145 @@ works() {
     [ -z "$was_online" ] || "$programs/harlen-client" --verify-online
 }
 
-install_agent() {
-    replaces='' was_online='' trouble="doesn't start"
-    if [ -e "$programs/$marker" ]; then
-        replaces=yes
-    elif [ "$scope" = user ] && [ -z "$only_me" ]; then
-        fail 'Run this with sudo, or with ALLUSERS="" to install it for yourself.'
-    elif [ "$scope" = user ] && [ -z "$machine" ] && [ -d /var/lib/harlen ]; then
-        fail "This machine has an agent for everybody. You can't have one beside it."
-    fi
-    # A removal takes it along.
-    [ -d "$data/secure" ] || [ ! -e "$data" ] || fail "$data isn't the agent's. Choose another folder."
-    unpack
-    take_over_settings
-    check
-    # They may hold a key.
-    [ -n "$replaces" ] || install -D -m 600 "$other/deploy.ini" "$data/secure/settings.ini"
-    rm "$other/deploy.ini"
+# The one to return to, unless a power failure has damaged it.
+look_at_last_version() {
+    [ -z "$(find "$programs" -size 0 ! -name "$marker")" ] &&
+        "$programs/harlen-client" --reencode-ini || return
+    can_return=yes
+    say "Looking whether the agent is connected, which takes up to a minute."
+    ! "$programs/harlen-client" --verify-online || was_online=yes
+}
 
-    if [ -n "$replaces" ]; then
-        ! "$programs/harlen-client" --verify-online || was_online=yes
-        exchange || fail "Nothing has changed: this file system can't exchange folders."
+take_place() {
+    if is_agent "$programs"; then
+        exchange || fail "Nothing has changed, as this file system can't exchange the versions."
     else
-        mv -T "$other" "$programs"
+        mv -T "$other" "$programs" || fail "Nothing is installed, as $programs can't be made."
     fi
-    register || true  # what is wrong stands in the log, and the agent runs without
-    if restart && works; then
-        say "The agent runs. Its programs are in $programs."
+    trap - EXIT
+    rm -f "$programs/reserve"
+}
+
+install_agent() {
+    was_online='' can_return='' trouble="doesn't start"
+    trap 'rm -rf "$other"; rmdir "$base"' EXIT
+    trap 'exit 130' INT TERM
+    prepare
+    mkdir -p "$data/secure"
+    [ -s "$settings" ] || (umask 077 && put "$settings" cat "$other/deploy.ini") ||
+        fail "Nothing has changed, as $settings can't be written."
+    rm "$other/deploy.ini"
+    chmod 755 "$other"
+
+    ! is_agent "$programs" || look_at_last_version
+    # Only the end of the machine may now leave a version that nobody has seen at work.
+    trap '' INT QUIT TSTP
+    trap : TERM
+    take_place
+    register
+    [ -z "$was_online" ] ||
+        say "Waiting for the new version to connect, which takes up to a minute."
+    if restart "$programs" && works; then
+        # What has been reported is there after a power failure, too.
+        sync -f "$base" "$state" "$autostart" "$units"
+        rm -rf "$other"
         [ -z "$used_up" ] || rm -f "$used_up"
-    elif [ -n "$replaces" ]; then
+        [ -z "$unwritten" ] || fail "The agent runs, but these can't be written:$unwritten"
+        say "The agent runs. Its programs are in $programs."
+    elif [ -n "$can_return" ]; then
         say "The new version $trouble. The last one takes its place again."
-        exchange
-        register || true
-        restart
+        exchange || fail "It can't. It is in $other."
+        register
+        restart "$other"
+        sync -f "$base"
+        rm -rf "$other"
         exit 1
     else
-        fail "The agent $trouble."
+        fail "The agent $trouble.${unwritten:+ Not written:$unwritten}"
     fi
 }
 
 # --- Removing
 
+# What users' own processes have left empty. Each is asked in his name, and a home may not answer.
+tidy_homes() {
+    timeout -s KILL 20 sh -c 'for folder in /home/*/.local/state/harlen; do
+        [ ! -d "$folder" ] || setpriv --reuid "$(stat -c %u "${folder%/.local/*}")" \
+            --regid "$(stat -c %g "${folder%/.local/*}")" --clear-groups \
+            find "$folder" -type d -empty -delete
+    done'
+}
+
 remove_agent() {
-    [ -e "$programs/$marker" ] || fail "There is no agent in $programs."
+    blocked=$(read_only "$programs" "$base" "$state" "$autostart" "$units")
+    if [ -n "$blocked" ]; then
+        stop_agent  # which may have ordered this, and waits for its end
+        start_agent
+        fail "The agent can't be removed, as $blocked can't be written. It goes on."
+    fi
     if [ -n "$farewell" ] && ! "$programs/harlen-client" --farewell; then
         say "The agent doesn't run and can't tell its appliance."
     fi
     stop_agent
-    if ! mv -T "$programs" "$other"; then
-        start_agent
-        fail "The agent can't be removed from $programs and goes on."
-    fi
-    "$other/harlen-client" "--installer-$scope-cleanup" || true
+    "$programs/harlen-client" "--installer-$scope-cleanup"
+    ! has_systemd || systemctl "--$scope" disable harlen-services
 
-    if has_systemd; then
-        systemctl "--$scope" disable harlen-services
-        rm -f "$units/harlen-services.service"
-        systemctl "--$scope" daemon-reload
-    fi
-    rm -f "$autostart/harlen-ui.desktop" "$products"
-    if [ -n "$machine" ]; then
-        rm -rf "$state/services" "$state/trust"
-    else
-        rm -rf "$state"
-    fi
-    rm -rf "$other" "$data" "$base/tavlo.ini"
-    rm -f "$logs"/harlen.log* "$logs"/harlen-*.log
-    rmdir "$base" || fail "There are files left in $base."
+    # This file goes last: until then it can be run again, whatever has ended it.
+    set -- "$data" "$base/tavlo.ini" "$autostart/harlen-ui.desktop" \
+        "$units/harlen-services.service" "$logs"/harlen.log* "$logs"/harlen-*.log \
+        "$products" "$state/services" "$state/trust"
+    [ -n "$machine" ] || set -- "$@" "$state"
+    rm -rf "$@"
+    [ "$scope$machine" != system ] || tidy_homes
+    ! has_systemd  # it has forgotten the unit now
+    rm -rf "$other" "$spare"
+    find "$programs" -mindepth 1 ! -name setup ! -name "$marker" -delete
+    rm -rf "$programs"
+    rmdir "$base"
+    rm -f "$lock"
+    left=$(ls -d "$@" "$other" "$programs" "$base" 2>/dev/null)
+    [ -z "$left" ] || fail "The agent is removed, but these are left:" $left
     say "The agent is removed."
+}
+
+# For those who may do this, so that others leave no file behind.
+open_log() {
+    log=$logs/harlen-installer.log
+    mkdir -p "$logs" && true >>"$log" && exec >>"$log" 2>&1
+}
+
+# Others can't open the file, and so can't hold it.
+take_lock() {
+    mkdir -p "${lock%/*}"
+    (umask 077 && true >>"$lock") || fail "$lock can't be written."
+    exec 9>>"$lock"
+    # A removal takes the file along.
+    flock -w "$1" 9 && [ "$lock" -ef /proc/self/fd/9 ] || fail "Another installation is running."
 }
 
 main() {
     read_arguments "$@"
-    find_places
-    mkdir -p "$base" "$logs"
-    exec 3>&1 >>"$logs/harlen-installer.log" 2>&1
-    cd /
+    exec 3>&1 >/dev/null
     trap '' HUP PIPE  # the agent may have brought the session in which somebody runs this
-    if [ "$task" = restart ]; then
-        restart_agent
-        exit
-    fi
-    exec 9<"$base"
-    # Who orders a removal doesn't ask again.
-    flock -w "$([ "$task" = remove ] && echo 600 || echo 0)" 9 ||
-        fail "Another installation is running."
-    trap 'rm -rf "$other"' EXIT
+    cd /
+    find_places
     case $task in
-        install) install_agent ;;
-        remove) remove_agent ;;
+        install)
+            check_caller
+            open_log
+            take_lock 0
+            install_agent
+            ;;
+        remove)
+            is_agent "$programs" || fail "There is no agent of yours in $programs."
+            open_log
+            take_lock 600  # who orders a removal doesn't ask again
+            remove_agent
+            ;;
+        restart)
+            stop_agent
+            start_agent reconnect_timestamp  # the new version connects at once
+            ;;
     esac
 }
 

@@ -43,7 +43,8 @@ def say(text):
 def run(*command, **options):
     done = subprocess.run([*map(str, command)], capture_output=True, text=True, **options)
     if done.returncode != 0:
-        raise Failure(f"{Path(command[0]).name} failed with {done.returncode}: {done.stderr}")
+        raise Failure(f"{Path(command[0]).name} failed with {done.returncode}: "
+                      f"{done.stdout}{done.stderr}")
     return done.stdout
 
 
@@ -190,12 +191,12 @@ class Machine:
     def install(self, file, *arguments):
         return run(file, *arguments, env=self._environment).strip()
 
-    def start(self, program=None):
+    def start(self, program=None, *arguments):
         """Starts the agent as the machine does, or another program that goes on alone."""
         with self.installer_log.open("a") as log:
             self._started.append(subprocess.Popen(
-                [program or self.agent / "harlen-services"], env=self._environment,
-                stdout=subprocess.DEVNULL, stderr=log, start_new_session=True))
+                [program or self.agent / "harlen-services", *arguments],
+                env=self._environment, stdout=subprocess.DEVNULL, stderr=log, start_new_session=True))
         return self._started[-1]
 
     def registrations(self):

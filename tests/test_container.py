@@ -3,8 +3,8 @@
     python3 tests/test_container.py [DEBIAN]
 
 This machine makes the installer and has the appliance. The lines with sudo are for the other one,
-which sees the same network and sources. DEBIAN is a folder where debootstrap has put the packages
-below; it is changed. Without one it is made.
+which sees the same network and sources. DEBIAN is a folder where debootstrap has put systemd and
+the packages that the agent needs; it is changed. Without one it is made.
 """
 
 import re
@@ -18,7 +18,7 @@ from urllib.parse import quote
 
 from installed import PROMPT, SOURCE, Appliance, Failure, Machine, run, running, say, wait_for
 
-PACKAGES = "systemd,systemd-sysv,dbus,sudo,libgssapi-krb5-2,libssl3,libstdc++6"
+PACKAGES = ["systemd", "systemd-sysv", "dbus", "sudo"]  # for the machine itself
 # What changes without the agent, too.
 RESTLESS = re.compile(r"(proc|sys|dev|run|tmp|var/log/journal|var/lib/systemd|var/cache)/|"
                       r"etc/machine-id|(etc|var)/\.updated")
@@ -58,10 +58,19 @@ class Container:
         return {name for name in names if not RESTLESS.match(name)}
 
 
+def read_manual():
+    return (SOURCE / "README.md").read_text().split("## Installing it")[1].split("\n## ")[0]
+
+
+def read_packages():
+    """Those that the agent needs, and those for its users to see it."""
+    needed, _, rest = read_manual().partition("That one needs")[2].partition("For its users")
+    return [re.findall("`(.+?)`", text) for text in (needed, rest.partition("installer")[0])]
+
+
 def read_lines():
     """What the README says to type, by whom it is for."""
-    part = (SOURCE / "README.md").read_text().split("## Installing it")[1].split("\n## ")[0]
-    lines = [line.partition("    #")[0].strip() for block in part.split("```")[1::2]
+    lines = [line.partition("    #")[0].strip() for block in read_manual().split("```")[1::2]
              for line in block.splitlines() if line]
     return ([line for line in lines if not line.startswith(("sudo", "python3"))],
             [line for line in lines if line.startswith("sudo")])
@@ -79,12 +88,13 @@ def open_link(container, machine, appliance):
 
 
 def main(debian=None):
+    needed, for_users = read_packages()
     with ExitStack() as stack:
         if not debian:
             # Below a folder that is only ours, as this one is "/" for all users there.
             debian = stack.enter_context(tempfile.TemporaryDirectory(dir="/var/tmp")) + "/debian"
-            run("debootstrap", "--variant=minbase", f"--include={PACKAGES}", "bookworm", debian,
-                "http://deb.debian.org/debian")
+            run("debootstrap", "--variant=minbase", f"--include={','.join(PACKAGES + needed)}",
+                "bookworm", debian)
         container = Container(Path(debian))
         here, there = read_lines()
         install, verify, remove = there
@@ -103,7 +113,11 @@ def main(debian=None):
 
         before = container.files()
         with container.booted():
-            say(f"{install}\n{container.run(install).strip()}")
+            said = container.run(install)
+            say(f"{install}\n{said.strip()}")
+            missing = re.findall(r"^.* without the packages? (.*)", said, re.MULTILINE)
+            if len(missing) != 1 or not {*for_users} <= {*missing[0].split()}:
+                raise Failure("the installer misses other packages than the README names")
             appliance.wait("thinHarlenAuthenticate")
         with container.booted():
             say(f"after a restart: {verify}")

@@ -5,22 +5,48 @@
 
 import os
 import re
+import shutil
 import signal
 import subprocess
 import sys
+import tempfile
 import time
 import unittest
 from pathlib import Path
+from unittest import mock
 
 from installed import PROMPT, SOURCE, Failure, machine_and_appliance, run, wait_for
 
 BUILD = Path(sys.argv.pop(1)).resolve()
 OLD, NEW = "25.1;a;2026-12-24;", "25.2;b;2026-12-24;"
+MARKER = "3B8C36A7-A937-4B22-A96A-5857B2F22C32"
+# What appliances of many agents tell them: each may come once an hour.
+LARGE_FLEET = PROMPT | {"totalHarlenClientCount": 36000, "activeHarlenClientCount": 36000,
+                        "serverConnectionsPerSecond": 10}
+
+
+def mount(test, *arguments):
+    """Until the test ends. The folder comes last."""
+    subprocess.run(["mount", *map(str, arguments)], check=True)
+    test.addCleanup(subprocess.run, ["umount", "--lazy", arguments[-1]], check=True)
+
+
+def with_client(script):
+    """Lets a script of the new version stand before its program. It gets the same arguments."""
+    def change(folder):
+        client = folder / "harlen-client"
+        client.rename(folder / "harlen-client-real")
+        client.write_text(f'#!/bin/sh\n{script}\nexec "${{0%/*}}/harlen-client-real" "$@"\n')
+        client.chmod(0o755)
+    return change
 
 
 @unittest.skipIf(os.geteuid() != 0, "the agent is installed by root")
 class Installer(unittest.TestCase):
     def setUp(self):
+        disk = self.enterContext(tempfile.TemporaryDirectory(prefix="harlen-disk-"))
+        mount(self, "-t", "tmpfs", "-o", "size=100m", "harlen", disk)
+        self.enterContext(mock.patch("tempfile.tempdir", disk))
         self.machine, self.appliance = self.enterContext(machine_and_appliance(BUILD))
         self.appliance.welcome("key", PROMPT)
         self.setup = self.machine.make_installer("setup.run", OLD)
@@ -44,20 +70,53 @@ class Installer(unittest.TestCase):
                 if path.is_file()}
 
     def test_a_version_that_gets_nowhere_gives_way_to_the_last(self):
-        # It runs, and all that it can't is to reach its appliance.
-        upgrade = self.machine.make_installer("upgrade.run", NEW, lambda folder: (
-            (folder / "harlen-client").rename(folder / "harlen-client-real"),
-            (folder / "harlen-client").write_text(
-                '#!/bin/sh\n[ "$1" != --verify-online ] || exit 13\n'
-                'exec "${0%/*}/harlen-client-real" "$@"\n'),
-            (folder / "harlen-client").chmod(0o755)))
+        # It runs, and all that it can't is to reach its appliance. Nobody hears of it.
+        upgrade = self.machine.make_installer("upgrade.run", NEW, with_client(
+            'if [ "$1" = --verify-online ]; then sleep 2; exit 13; fi'))
         before = self.files()
-        with self.assertRaisesRegex(Failure, "failed with 1"):
-            self.machine.install(upgrade)
+        mount(self, "-t", "tmpfs", "-o", "size=4k", "harlen", self.machine.log.parent)
+        self.machine.log.write_bytes(bytes(4096))
+        installer = self.machine.start(upgrade)
+        wait_for("the new version", lambda: self.machine.last_version.exists()
+                 and b"25.2" in (self.machine.agent / "build").read_bytes())
+        os.killpg(installer.pid, signal.SIGINT)  # somebody is tired of waiting
+        self.assertEqual(installer.wait(60), 1)
         self.assertEqual(self.files(), before)
-        self.assertIn("The new version doesn't reach its appliance",
-                      self.machine.installer_log.read_text())
         self.await_login(OLD)
+
+    def test_upgrades_where_folders_can_not_be_exchanged(self):
+        self.machine.end()
+        for layer in "upper", "work":
+            (self.machine.folder / layer).mkdir()
+        mount(self, "-t", "overlay", "-o", f"lowerdir={self.machine.base},"
+              f"upperdir={self.machine.folder}/upper,workdir={self.machine.folder}/work",
+              "harlen", self.machine.base)
+        self.start_machine()
+        self.await_login(OLD)
+        self.machine.install(self.machine.make_installer("upgrade.run", NEW))
+        self.await_login(NEW)
+        self.assertIn("can't exchange", self.machine.installer_log.read_text())
+
+    def test_takes_the_place_of_one_that_a_power_failure_has_emptied(self):
+        self.machine.end()
+        for folder in self.machine.base, self.machine.folder / "services":
+            for path in folder.rglob("*"):
+                if path.is_file():
+                    os.truncate(path, 0)
+        self.machine.install(self.setup)
+        self.await_login(OLD)
+
+    def test_connects_at_once_in_a_large_fleet_though_the_disk_fills(self):
+        self.appliance.welcome("key", LARGE_FLEET)
+        self.appliance.do("cut")
+        self.await_login(OLD)
+        upgrade = self.machine.make_installer("upgrade.run", NEW, with_client(
+            f'''case $0$1 in */agent.other/*--reencode-ini)
+                cat /dev/zero >{self.machine.folder}/rest
+                dd if=/dev/zero bs=1 >>{self.machine.folder}/rest
+            esac'''))
+        self.machine.install(upgrade)
+        self.await_login(NEW)
 
     def test_an_installer_for_another_key_changes_nothing(self):
         run(SOURCE / "tools/vorla-sign", "keys", self.machine.folder / "foreign")
@@ -102,16 +161,44 @@ class Installer(unittest.TestCase):
                 self.start_machine()
                 self.await_login(OLD, NEW)
 
-    def test_a_removal_that_fails_leaves_the_agent(self):
-        subprocess.run(["mount", "--bind", self.machine.agent, self.machine.agent], check=True)
+    def test_a_removal_does_all_or_nothing(self):
+        etc = self.machine.folder / "system/etc"
+        subprocess.run(["mount", "--bind", "-o", "ro", etc, etc], check=True)
         try:
-            with self.assertRaises(Failure):
+            with self.assertRaisesRegex(Failure, "can't be removed, as .*/etc"):
                 self.machine.run("setup", "--remove")
-            self.assertIn("can't be removed", self.machine.installer_log.read_text())
             self.await_login(OLD)
         finally:
-            self.machine.end()
-            subprocess.run(["umount", "--lazy", self.machine.agent], check=True)
+            subprocess.run(["umount", "--lazy", etc], check=True)
+
+        (self.machine.last_version / "left").mkdir(parents=True)  # by an interrupted upgrade
+        for moment in range(100):
+            removal = self.machine.start(self.machine.agent / "setup", "--remove", "SEND_FAREWELL=")
+            time.sleep(moment * 0.1)
+            os.killpg(removal.pid, signal.SIGKILL)
+            if not self.machine.agent.exists():
+                break
+        self.assertFalse(self.machine.base.exists() or self.machine.registrations())
+
+    def test_it_believes_no_folder_of_others(self):
+        share = self.machine.folder / "share"
+        share.mkdir()
+        (share / "harlen-client").write_text(f"#!/bin/sh\ntouch {self.machine.folder}/taken_in\n")
+        (share / "harlen-client").chmod(0o755)
+        (share / MARKER).touch()
+        for path in share, *share.iterdir():
+            os.chown(path, 1000, 1000)
+        setup = shutil.copy(self.setup, share)
+        content = {*share.iterdir()}
+
+        self.machine.install(setup)  # where the agent is
+        with self.assertRaisesRegex(Failure, f"The agent .* is in {self.machine.agent}"):
+            self.machine.install(setup, f"INSTALLDIR={share}")
+        self.machine.run("setup", "--remove")
+        with self.assertRaisesRegex(Failure, f"Others can change {share}"):
+            self.machine.install(setup, f"INSTALLDIR={share}")
+        self.assertEqual({*share.iterdir()}, content)
+        self.assertFalse((self.machine.folder / "taken_in").exists())
 
 
 if __name__ == "__main__":

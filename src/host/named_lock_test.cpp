@@ -88,7 +88,6 @@ TEST(InstanceLock, needsNoHomeThatCanBeWritten) {
         const host::TestProcess tray(
             [&](const auto& ready) {
                 unsetenv("HARLEN_HOST_ROOT");
-                setenv("XDG_STATE_HOME", "/proc", 1);
                 setenv("XDG_RUNTIME_DIR", folder, 1);
                 if (InstanceLock::take("ui", Reach::Session))
                     ready();

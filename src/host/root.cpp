@@ -53,9 +53,6 @@ std::string rootOf(uid_t user) {
     }
     if (user == 0)
         return machineWide;
-    if (const std::string state = environment("XDG_STATE_HOME");
-        user == geteuid() && state.starts_with('/'))
-        return state + "/harlen/";
     return userOf(user).home + "/.local/state/harlen/";
 }
 
