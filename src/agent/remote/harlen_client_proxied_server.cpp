@@ -9,7 +9,7 @@ namespace {
 
 // Whether the user who sits at the console makes the call that is being served. Others would have
 // the appliance shown what they make up.
-bool isFromConsole(const dato::rp::Server& server) {
+bool isFromConsole(dato::rp::Server& server) {
     const std::string& caller = dato::rp::Server::currentInvokation().address;
     const auto console = host::consoleUser();
     if (console && server.transport().peerIdentity(caller).uid == host::userId(console->user->uid))

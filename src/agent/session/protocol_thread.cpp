@@ -18,8 +18,7 @@ HarlenClientProtocolThread::HarlenClientProtocolThread(HarlenClientLogicInterfac
     });
     m_events.eventTimeout.connect(&m_slots, [this] {
         constexpr int64_t soon = 300;
-        if (m_loginTime && clocks::monotonicSeconds() - *m_loginTime < soon)
-            m_loginTime.reset();
+        m_isNodeSilent = m_loginTime && clocks::monotonicSeconds() - *m_loginTime < soon;
     });
     m_events.eventUpgradeRequested.connect(
         &m_slots, [this](const std::string& name, bool reset) { onUpgradeRequested(name, reset); });
@@ -84,6 +83,7 @@ void HarlenClientProtocolThread::run() {
         }
 
         m_loginTime.reset();
+        m_isNodeSilent = false;
         m_events.eventConnectionState.emit(HarlenClientState::Connecting);
         try {
             serve(hosts[next]);
@@ -91,7 +91,7 @@ void HarlenClientProtocolThread::run() {
             LOG(HARLEN_CLIENT, ERROR)
                 << "caught exception in connection thread -- ignoring -- " << error.what();
         }
-        if (!m_loginTime || m_logic.isConnectionThresholdExceeded())
+        if (!m_loginTime || m_isNodeSilent || m_logic.isConnectionThresholdExceeded())
             next = (next + 1) % hosts.size();
         {
             const std::lock_guard lock(m_mutex);
@@ -161,10 +161,10 @@ void HarlenClientProtocolThread::serve(const std::string& host) {
         m_eventLoop.runnableContext().getQueue().enqueue([this] { m_eventLoop.stop(); });
     });
     m_eventLoop.run();
-    if (!m_hasLoggedIn && AThread::current().isStopRequested())
+    if (!m_loginTime && AThread::current().isStopRequested())
         return;
-    m_logic.processInterface().connectionFactory().judgeConnection(host, m_hasLoggedIn);
-    if (!m_hasLoggedIn)
+    m_logic.processInterface().connectionFactory().judgeConnection(host, bool(m_loginTime));
+    if (!m_loginTime)
         net::AddressList::tryLast(peer);
 }
 
