@@ -126,15 +126,20 @@ std::vector<ProxyCandidate> ProxyConfigDB::buildCandidates(
         if (known.insert(route).second)
             routes.push_back(std::move(route));
     };
-    for (const EntryKind kind : {GlobalManual, HostManual, LastGood, Detected}) {
+    const auto addKind = [&](EntryKind kind) {
         for (const HostPortPair& destination : destinations) {
             for (const ProxyConfigEntry& entry : Get(destination, kind))
                 add({entry.proxy, destination, m_known});
         }
-    }
+    };
+    addKind(GlobalManual);
+    addKind(HostManual);
+    addKind(LastGood);
+    // Before proxies that a network may have named which the machine has left since.
     const ProxyServer direct{ProxyServer::Direct, {}};
     for (const HostPortPair& destination : destinations)
         add({direct, destination, m_known});
+    addKind(Detected);
     std::ranges::stable_partition(
         routes, [&](const ProxyCandidate& route) { return !m_known->isUseless(route.proxy); });
     return routes;

@@ -46,8 +46,8 @@ public:
     // leaves the proxy's own.
     void Add(const net::HostPortPair& destination, EntryKind kind, const ProxyConfigEntry& entry);
 
-    // All routes worth trying, the most promising first. Behind the direct ones only those through
-    // useless proxies are left.
+    // All routes worth trying, the most promising first: proxies that were entered or worked last,
+    // the direct ones, proxies that were detected, and useless ones.
     std::vector<ProxyCandidate> buildCandidates(
         const std::vector<net::HostPortPair>& destinations) const;
     // The one for all destinations, and what led to any of them last: that may be the way to the

@@ -129,13 +129,14 @@ TEST_F(ProxyStore, takesOverNoMoreThanAllowed) {
 TEST_F(ProxyStore, ordersTheRoutes) {
     const HostPortPair other{"b", 443};
     add(ProxyConfigDB::Detected, "DIRECT");
+    add(ProxyConfigDB::Detected, "PROXY earlier:1");
     add(ProxyConfigDB::Detected, "PROXY detected:1");
     add(ProxyConfigDB::LastGood, "PROXY detected:1");
     add(ProxyConfigDB::HostManual, "PROXY host:1");
     add(ProxyConfigDB::GlobalManual, "PROXY all:1");
     EXPECT_THAT(routes({m_host, other}),
                 ElementsAre("a: PROXY all:1", "b: PROXY all:1", "a: PROXY host:1",
-                            "a: PROXY detected:1", "a: DIRECT", "b: DIRECT"));
+                            "a: PROXY detected:1", "a: DIRECT", "b: DIRECT", "a: PROXY earlier:1"));
 }
 
 TEST_F(ProxyStore, migratesAnOldStoreOnce) {

@@ -1,6 +1,7 @@
 #include "agent/core/cluster.h"
 
 #include <algorithm>
+#include <atomic>
 #include <memory>
 #include <random>
 #include <ranges>
@@ -96,9 +97,17 @@ bool isInDomainOf(const CNetworkServiceName& service, const std::string& host) {
 
 // Silent DNS servers would hold the service up for half a minute.
 auto resolve(const CNetworkServiceName& service) {
+    constexpr int most = 20;  // one that answers by TCP may never finish
+    static std::atomic<int> unanswered = 0;
+    if (unanswered >= most)
+        throw std::runtime_error("too many questions are unanswered");
     const auto targets = std::make_shared<decltype(service.resolve())>();
     CThread thread;
-    thread.start("srv_record", [targets, service] { *targets = service.resolve(); });
+    ++unanswered;
+    thread.start("srv_record", [targets, service] {
+        *targets = service.resolve();
+        --unanswered;
+    });
     if (thread.wait({std::chrono::seconds(5)}))
         return std::move(*targets);
     thread.abandon();
