@@ -335,7 +335,7 @@ ErrorCode kill(pid_t process) {
 
 void endWithParent() {
     prctl(PR_SET_PDEATHSIG, SIGKILL);
-    // start() leaves a program in our session; who adopts orphans is of another.
+    // start() leaves a program in our session; whoever adopts orphans is of another.
     if (getsid(getppid()) != getsid(0))
         kill(getpid());
 }
