@@ -14,6 +14,8 @@ if(VORLA_SANITIZE)
   target_link_options(vorla-flags INTERFACE -fsanitize=${VORLA_SANITIZE})
   if(VORLA_SANITIZE MATCHES thread)
     target_compile_options(vorla-flags INTERFACE -Wno-tsan)
+    # After fork() alone its locks are free in the child.
+    target_compile_definitions(vorla-flags INTERFACE _Fork=fork)
   endif()
 else()
   # The protection that Debian gives its own programs. The sanitizers have better.

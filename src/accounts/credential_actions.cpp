@@ -20,7 +20,6 @@ namespace {
 using host::DirectoryUser;
 using User = std::unique_ptr<DirectoryUser>;
 
-constexpr host::ErrorCode serverDown = host::asResult(host::Error::DirectoryUnreachable);
 constexpr host::ErrorCode unknownName = host::asResult(host::Error::NotInDirectory);
 
 std::string hex(host::ErrorCode code) {
@@ -59,19 +58,8 @@ public:
             password.emplace(credential->getPassword());
             logon = {name, password->wideText()};
         }
-        const auto attempt = [&](uint32_t flags) {
-            return host::openUser(path, logon ? &*logon : nullptr, flags);
-        };
         return valueOf(timed("AdsOpenObject " + path,
-                             [&] {
-                                 auto user = attempt(host::SecureLogon | host::Encryption);
-                                 if (user.code() != serverDown || path.starts_with("WinNT"))
-                                     return user;
-                                 LOG(NETSCAN, INFO) << "Reattempting AD connection using "
-                                                       "ADS_USE_SEALING instead of "
-                                                       "ADS_USE_ENCRYPTION";
-                                 return attempt(host::SecureLogon | host::Sealing);
-                             }),
+                             [&] { return host::openUser(path, logon ? &*logon : nullptr); }),
                        "Failed to open ldap path: " + path);
     }
 

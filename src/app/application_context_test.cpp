@@ -1,6 +1,6 @@
 #include "app/application_context.h"
 
-#include <gmock/gmock.h>
+#include <gtest/gtest.h>
 
 #include "config/ini_file_config_db.h"
 #include "config/testing.h"

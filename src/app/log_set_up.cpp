@@ -1,6 +1,5 @@
 #include "app/log_set_up.h"
 
-#include <algorithm>
 #include <string>
 #include <vector>
 

@@ -4,6 +4,7 @@
 #include "config/mirror_config_db.h"
 #include "host/files.h"
 #include "host/install/installer.h"
+#include "host/removals.h"
 #include "log/config.h"
 #include "log/log.h"
 #include "platform/environment.h"

@@ -49,7 +49,7 @@ public:
     bool isWindowShown(WindowId window) const;
     bool isWindowMinimized(WindowId window) const;
     host::Picture windowIcon(WindowId window) const;
-    // Who a window belongs to in the user's eyes, which may be another than who has made it.
+    // Who a window belongs to in the user's eyes, which may be another than its maker.
     int windowProcessId(WindowId window) const;
     std::string windowImagePath(WindowId window) const;
     // The windows that a task switcher shows, and those of the system's own apps.

@@ -1,6 +1,5 @@
 #include "capture/display_acceleration.h"
 
-#include <algorithm>
 #include <mutex>
 #include <stdexcept>
 #include <string>

@@ -1,6 +1,5 @@
 #include "capture/dxgi_capture.h"
 
-#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include <cstring>

@@ -10,8 +10,8 @@ namespace nspw {
 // are read back. Its first act is to find out whether that is worth it: it times a scaled frame
 // on the adapter and on the processor.
 //
-// Colours follow Rec. 709; those that the processor converts follow Rec. 601. Who uses it holds the
-// adapter's mutex. What fails is logged and answers false.
+// Colours follow Rec. 709; those that the processor converts follow Rec. 601. Whoever uses it holds
+// the adapter's mutex. What fails is logged and answers false.
 class ImageScalerD3D {
 public:
     explicit ImageScalerD3D(std::shared_ptr<host::GraphicsDevice> device);

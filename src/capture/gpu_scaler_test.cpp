@@ -1,6 +1,5 @@
 #include "capture/gpu_scaler.h"
 
-#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include <cstring>

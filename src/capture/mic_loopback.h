@@ -10,8 +10,8 @@
 #include "host/desktop/sound.h"
 #include "runtime/thread.h"
 
-// A microphone may be set to play back at once what it hears. Who records the machine's sound would
-// then send it, too. What can't be found out counts as such a microphone.
+// A microphone may be set to play back at once what it hears. Whoever records the machine's sound
+// would then send it, too. What can't be found out counts as such a microphone.
 namespace nspw {
 
 struct MicLoopbackResult {

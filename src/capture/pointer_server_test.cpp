@@ -1,6 +1,5 @@
 #include "capture/pointer_server.h"
 
-#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include "host/desktop/test_x_server.h"

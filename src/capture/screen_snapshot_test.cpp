@@ -1,6 +1,5 @@
 #include "capture/screen_snapshot.h"
 
-#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include <boost/endian/conversion.hpp>

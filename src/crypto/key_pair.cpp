@@ -75,7 +75,6 @@ using host::openssl::Owned;
 using host::openssl::Stream;
 
 constexpr int32_t longestLife = 120;
-constexpr int64_t day = 24 * 60 * 60;
 
 constexpr struct {
     int attribute;
@@ -120,9 +119,9 @@ bool setNames(X509* certificate, const KeyPairParams& params) {
 // differ and nothing tells how long the key lives.
 bool setValidity(X509* certificate) {
     const int64_t now = clocks::wallSeconds();
-    const int64_t start = now - now % day;
+    const int64_t start = now - now % clocks::aDay;
     return ASN1_TIME_set(X509_getm_notBefore(certificate), start) &&
-           ASN1_TIME_set(X509_getm_notAfter(certificate), start + 2 * day - 60);
+           ASN1_TIME_set(X509_getm_notAfter(certificate), start + 2 * clocks::aDay - 60);
 }
 
 Certificate makeCertificate(EVP_PKEY* key, const KeyPairParams& params) {

@@ -1,7 +1,6 @@
 #include "crypto/signed_code.h"
 
 #include <algorithm>
-#include <iterator>
 #include <utility>
 
 #include "crypto/dn_parser.h"

@@ -1,6 +1,5 @@
 #include "forms/form_answer.h"
 
-#include <algorithm>
 #include <stdexcept>
 
 #include "forms/pattern.h"

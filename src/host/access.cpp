@@ -24,7 +24,7 @@ std::string idOf(std::string_view text) {
         {"BU", "S-1-5-32-545"},  // users
         {"AU", "S-1-5-11"},      // whoever has logged on
         {"WD", "S-1-1-0"},       // everyone
-        {"CO", "S-1-3-0"},       // who creates the object
+        {"CO", "S-1-3-0"},       // whoever creates the object
         {"CG", "S-1-3-1"},       // his group
     };
     if (const auto alias = aliases.find(text); alias != aliases.end())

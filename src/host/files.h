@@ -31,8 +31,8 @@ Result<std::string> readFile(const std::string& path, int flags = 0, size_t larg
 bool isPrivateFolder(const std::string& path);
 
 // Gives a file new content as a whole: whoever reads it, also after a crash or a power cut, sees
-// the old content or the new. With a default rule the file keeps its mode. Who reads a file in
-// order to write it holds a FileLock meanwhile, as the last writer wins.
+// the old content or the new. With a default rule the file keeps its mode. Whoever reads a file
+// in order to write it holds a FileLock meanwhile, as the last writer wins.
 ErrorCode replaceFile(std::string_view path, std::string_view content, const AccessRule& rule = {});
 
 // Keeps other processes and threads out while the object lives. It locks a file of its own beside
@@ -47,10 +47,5 @@ private:
 
     Descriptor m_file;
 };
-
-// Removes a file or a folder with all below it when the agent begins after the machine's next
-// start, for what is still in use now.
-ErrorCode removeLater(std::string_view path);
-void finishRemovals();
 
 }  // namespace host

@@ -1,6 +1,6 @@
 #include "host/files.h"
 
-#include <gmock/gmock.h>
+#include <gtest/gtest.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -126,31 +126,6 @@ TEST_F(Files, LockEndsWithItsHolder) {
     kill(holder, SIGKILL);
     waitpid(holder, nullptr, 0);
     EXPECT_TRUE(FileLock::take(m_path, Wait{0ms}));
-}
-
-TEST_F(Files, RemovedLaterWithoutFollowingLinks) {
-    const fs::path base = m_machine.path();
-    fs::create_directories(base / "old/sub");
-    fs::create_directories(base / "moved/victim");
-    fs::create_directories(base / "precious/victim");
-    fs::create_directory_symlink(base / "precious", base / "old/sub/link");
-    ASSERT_EQ(removeLater((base / "old/").string()), 0u);
-    ASSERT_EQ(removeLater((base / "moved/victim").string()), 0u);
-    EXPECT_EQ(removeLater((base / "\xFF").string()), Error::BadName);
-    EXPECT_TRUE(fs::exists(base / "old"));
-
-    fs::remove_all(base / "moved");
-    fs::create_directory_symlink(base / "precious", base / "moved");
-    finishRemovals();
-    EXPECT_TRUE(fs::exists(base / "old")) << "removed while the machine runs";
-    m_machine.system("/proc/sys/kernel/random/boot_id", "the next");
-    finishRemovals();
-    EXPECT_FALSE(fs::exists(base / "old"));
-    EXPECT_TRUE(fs::exists(base / "precious/victim"));
-
-    fs::create_directory(base / "old");
-    finishRemovals();
-    EXPECT_TRUE(fs::exists(base / "old")) << "removed twice";
 }
 
 TEST_F(Files, FoldersOfTheUser) {

@@ -10,11 +10,9 @@
 #include <array>
 #include <cmath>
 #include <cstdio>
-#include <cstring>
 #include <memory>
 #include <set>
 #include <sstream>
-#include <stdexcept>
 #include <utility>
 
 #ifdef __x86_64__

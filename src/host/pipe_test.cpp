@@ -1,7 +1,6 @@
 #include "host/pipe.h"
 
 #include <gtest/gtest.h>
-#include <sys/stat.h>
 
 #include <optional>
 #include <thread>

@@ -356,7 +356,7 @@ size_t allowManyDescriptors() {
 
 void endWithParent() {
     prctl(PR_SET_PDEATHSIG, SIGKILL);
-    // start() leaves a program in our session; who adopts orphans is of another.
+    // start() leaves a program in our session; whoever adopts orphans is of another.
     if (getsid(getppid()) != getsid(0))
         kill(getpid());
 }

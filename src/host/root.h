@@ -22,8 +22,8 @@ namespace host {
 struct User;
 
 // Makes a folder that is missing, with those above it, and returns its path. Other users need what
-// root makes, so there the mode holds whatever the umask. Who needs the folder sees it when this
-// has failed.
+// root makes, so there the mode holds whatever the umask. Whoever needs the folder sees it when
+// this has failed.
 std::string makeFolder(std::string path, mode_t mode);
 
 std::string ownRoot();

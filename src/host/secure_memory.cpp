@@ -45,10 +45,11 @@ Result<SecretKey> processKey() {
     return key ? Result(*key) : Failure{Error::OutOfMemory};
 }
 
-Result<SecretKey> keyFor(Within reach) {
+// A new key would turn what the lost one protects into garbage, so only new secrets make one.
+Result<SecretKey> keyFor(Within reach, IfMissing ifMissing) {
     if (reach == Within::Process)
         return processKey();
-    const auto machine = storedKey(KeyOf::Machine, IfMissing::Make);
+    const auto machine = storedKey(KeyOf::Machine, ifMissing);
     if (!machine)
         return machine;
     const std::string purpose =
@@ -63,7 +64,7 @@ Result<SecretKey> keyFor(Within reach) {
 ErrorCode cipher(std::span<std::byte> block, Within reach, bool encrypt) {
     if (block.size() % 16 != 0 || block.size() > INT_MAX)
         return Error::BadParameter;
-    const auto key = keyFor(reach);
+    const auto key = keyFor(reach, encrypt ? IfMissing::Make : IfMissing::Fail);
     if (!key)
         return key.code();
     const std::unique_ptr<EVP_CIPHER_CTX, decltype(&EVP_CIPHER_CTX_free)> context(

@@ -28,16 +28,20 @@ namespace host {
 //     network.atNeighbour([&] { network.ip("address add 10.0.0.1/20 dev eth0"); });
 class TestNetwork {
 public:
-    static constexpr const char* reason = "needs root to make a network namespace";
+    static constexpr const char* reason = "needs the right to make a network";
 
     TestNetwork() {
         if (unshare(CLONE_NEWNET) != 0)
             return;
         m_neighbour = current();
         unshare(CLONE_NEWNET);
+        // A container may allow networks and no devices in them.
+        if (!succeeds("link add eth0 type veth peer name eth0 netns /proc/" +
+                      std::to_string(getpid()) + "/fd/" + std::to_string(m_neighbour.get()))) {
+            setns(m_outside.get(), CLONE_NEWNET);
+            return;
+        }
         m_own = current();
-        ip("link add eth0 type veth peer name eth0 netns /proc/" + std::to_string(getpid()) +
-           "/fd/" + std::to_string(m_neighbour.get()));
         startInterfaces();
         atNeighbour([] {
             startInterfaces();
@@ -59,16 +63,19 @@ public:
     }
 
     static void ip(const std::string& arguments) {
+        if (!succeeds(arguments))
+            throw std::runtime_error("failed: ip " + arguments);
+    }
+
+private:
+    static bool succeeds(const std::string& arguments) {
         std::vector<std::string> command = {"ip"};
         std::istringstream words(arguments);
         for (std::string word; words >> word;)
             command.push_back(word);
         const auto done = run(command);
-        if (!done || done->exitCode != 0)
-            throw std::runtime_error("failed: ip " + arguments);
+        return done && done->exitCode == 0;
     }
-
-private:
     static Descriptor current() {
         return Descriptor(open("/proc/thread-self/ns/net", O_RDONLY | O_CLOEXEC));
     }

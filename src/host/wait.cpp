@@ -16,8 +16,8 @@ ErrorCode Waiting::over() const {
     return rest().limit == milliseconds(0) ? Error::TimedOut : Error::None;
 }
 
-// Nobody is woken when a flag is set or a test shifts the clocks. Who waits for neither sleeps on,
-// but for a look at the clock after the machine has slept, too.
+// Nobody is woken when a flag is set or a test shifts the clocks. Whoever waits for neither sleeps
+// on, but for a look at the clock after the machine has slept, too.
 milliseconds Waiting::slice() const {
     const milliseconds left = rest().limit;
     const bool hasLimit = left >= milliseconds(0);

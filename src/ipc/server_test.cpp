@@ -111,7 +111,9 @@ TEST(Client, seesWhoServesIt) {
     const ipc::PeerIdentity identity = stream->peerIdentity();
     EXPECT_EQ(identity.pid, impostor.id());
     EXPECT_EQ(identity.uid, host::userId(nobody));
-    EXPECT_EQ(identity.bin.path(), std::filesystem::read_symlink("/proc/self/exe"));
+    std::error_code isHidden;  // from some containers' root, too
+    const std::string program = "/proc/" + std::to_string(impostor.id()) + "/exe";
+    EXPECT_EQ(identity.bin.path(), std::filesystem::read_symlink(program, isHidden));
 
     machine.set({{"fail", {{"pipe.user", 5}, {"pipe.program", 5}}}});
     const ipc::PeerIdentity unknown = ipc::connect("agent")->peerIdentity();

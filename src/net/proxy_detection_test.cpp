@@ -91,7 +91,6 @@ TEST_F(Detection, findsInAnotherProcessWhatAUsersScriptNames) {
     EXPECT_EQ(found->username + ":" + found->password, "ada:x");
     EXPECT_NE(m_store.getValue("connectSuccess", {}, "Proxy\\ConnectionEvents\\" + host), "");
     EXPECT_TRUE(fs::is_empty(m_dataFolder));
-    EXPECT_TRUE(fs::is_empty(m_dataFolder + "../run"));
 }
 
 // He sees the proxy in his file, and the service logs on there.

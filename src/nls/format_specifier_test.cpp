@@ -1,9 +1,8 @@
 #include "nls/format_specifier.h"
 
-#include <gmock/gmock.h>
+#include <gtest/gtest.h>
 
 #include <cstdlib>
-#include <stdexcept>
 
 #include "host/testing.h"
 

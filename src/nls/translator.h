@@ -12,8 +12,8 @@
 #include "platform/path.h"
 #include "runtime/clocks.h"
 
-// Translates with the language pack that it has loaded; until then texts stay English. Who only
-// has texts to translate calls the functions of nls/text.h, which ask currentTranslator().
+// Translates with the language pack that it has loaded; until then texts stay English. Whoever
+// only has texts to translate calls the functions of nls/text.h, which ask currentTranslator().
 //
 // Any thread may translate while another loads: it uses the old pack or the new.
 class CTranslator {

@@ -3,7 +3,7 @@
 #include <cerrno>
 #include <filesystem>
 
-#include "host/files.h"
+#include "host/removals.h"
 #include "host/user.h"
 #include "log/log.h"
 #include "platform/file.h"

@@ -12,7 +12,7 @@
 #include <fstream>
 #include <thread>
 
-#include "host/files.h"
+#include "host/removals.h"
 #include "host/testing.h"
 
 namespace fs = std::filesystem;

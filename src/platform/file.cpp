@@ -6,6 +6,7 @@
 #include <string>
 
 #include "host/files.h"
+#include "host/removals.h"
 #include "log/log.h"
 #include "platform/temp_file.h"
 

@@ -5,7 +5,6 @@
 #include <atomic>
 #include <chrono>
 #include <future>
-#include <optional>
 #include <thread>
 
 #include "log/config.h"

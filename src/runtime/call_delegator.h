@@ -5,7 +5,7 @@
 
 #include "runtime/task.h"
 
-// Brings calls to the thread of one event queue. Who is handed a delegator keeps `handle()`,
+// Brings calls to the thread of one event queue. Whoever is handed a delegator keeps `handle()`,
 // never the object: a call that comes after the delegator's end, or that still waits in the
 // queue then, is dropped with a log line.
 class CallDelegator {

@@ -30,11 +30,10 @@ int64_t monotonicMicroseconds() {
 }
 
 int utcOffsetSeconds() {
-    constexpr int day = 86400;
-    const int offset = host::utcOffset(std::chrono::seconds(wallSeconds()));
-    if (offset > day / 2)
-        return offset - day;
-    return offset < -day / 2 ? offset + day : offset;
+    const int64_t offset = host::utcOffset(std::chrono::seconds(wallSeconds()));
+    if (offset > aDay / 2)
+        return offset - aDay;
+    return offset < -aDay / 2 ? offset + aDay : offset;
 }
 
 }  // namespace clocks

@@ -12,6 +12,8 @@ namespace clocks {
 struct secTag;
 using Seconds = DistinctType<int64_t, secTag>;
 
+constexpr int64_t aDay = 86400;
+
 // Since 1970, UTC.
 Seconds wallSeconds();
 int64_t wallMilliseconds();

@@ -4,7 +4,6 @@
 #include <gtest/gtest.h>
 
 #include <future>
-#include <optional>
 #include <stdexcept>
 
 #include "log/config.h"

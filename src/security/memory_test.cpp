@@ -2,7 +2,6 @@
 
 #include <functional>
 #include <string>
-#include <vector>
 
 #include "host/testing.h"
 #include "security/credential_fields.h"

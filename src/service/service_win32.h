@@ -1,6 +1,5 @@
 #pragma once
 
-#include <atomic>
 #include <chrono>
 #include <memory>
 #include <mutex>
@@ -34,8 +33,8 @@ public:
     // started as one. When the body fails the process ends with 1, and the service starts again.
     host::ErrorCode Run();
 
-    // For who ends the process while the body still runs. If that takes more than 2 s it ends with
-    // 1. Without a service nothing happens.
+    // For whoever ends the process while the body still runs. If that takes more than 2 s it ends
+    // with 1. Without a service nothing happens.
     static void ReportStopped();
     // Ends the process with 1 after that time. A new one takes the place of the last.
     static void CreateDeadmanThread(std::chrono::milliseconds limit);

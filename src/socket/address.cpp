@@ -198,7 +198,7 @@ Failures& failures() {
 }
 
 void putFailedLast(std::vector<SocketAddress>& addresses) {
-    constexpr int64_t aDay = 24 * 60 * 60;
+    using clocks::aDay;
     Failures& failed = failures();
     const std::lock_guard lock(failed.mutex);
     const int64_t now = clocks::monotonicMicroseconds();

@@ -1,6 +1,5 @@
 #include "socket/service_name.h"
 
-#include <algorithm>
 #include <cstdlib>
 #include <stdexcept>
 #include <utility>

@@ -6,7 +6,6 @@
 
 #include <boost/endian/buffers.hpp>
 #include <cerrno>
-#include <cstring>
 #include <limits>
 
 #include "host/socket_error.h"

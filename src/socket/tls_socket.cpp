@@ -1,7 +1,6 @@
 #include "socket/tls_socket.h"
 
 #include <cerrno>
-#include <cstring>
 #include <optional>
 
 #include "config/site_settings.h"

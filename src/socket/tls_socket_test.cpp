@@ -175,7 +175,13 @@ TEST_F(TLSSocket, throwsWhenThereIsNoHandshake) {
              peers::stall(client);
          }},
         {"silent end", [](CTCPSocket&) {}},
-        {"reset", peers::cutOff},
+        {"reset",
+         [](CTCPSocket& client) {
+             char hello;  // earlier it would be the connection that fails
+             int error;
+             client.read(CTCPSocket::WaitSome, &hello, 1, error);
+             peers::cutOff(client);
+         }},
         {"too old", [&](CTCPSocket& client) { peers::startTLS(client, old); }},
     };
     for (const auto& test : cases) {

@@ -1,6 +1,5 @@
 #include "socket/udp_log_outlet.h"
 
-#include <memory>
 #include <stdexcept>
 
 #include "log/config.h"

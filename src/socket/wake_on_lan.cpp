@@ -1,7 +1,5 @@
 #include "socket/wake_on_lan.h"
 
-#include <stdexcept>
-
 #include "log/log.h"
 #include "runtime/thread.h"
 #include "socket/local_network.h"

@@ -1,6 +1,5 @@
 #include "socket/wake_on_lan.h"
 
-#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include <memory>

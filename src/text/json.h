@@ -7,6 +7,6 @@
 // written. Discarded when it is none, or nests so deep that using it could exhaust the stack.
 nlohmann::json parseJson(std::string_view text);
 
-// The same for who wants to log what is wrong with it: throws std::runtime_error with the place and
+// The same for callers that log what is wrong with it: throws std::runtime_error with the place and
 // the reason. The library's own errors quote the text, which may hold secrets; these don't.
 nlohmann::json parseJsonOrThrow(std::string_view text);

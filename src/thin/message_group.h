@@ -2,7 +2,6 @@
 
 #include <optional>
 #include <tuple>
-#include <utility>
 
 #include "log/log.h"
 #include "runtime/signals.h"

@@ -12,9 +12,10 @@ namespace {
 TEST(Deployment, isAServiceWhereTheInstallerSaysSo) {
     host::TestHost machine;
     machine.set({{"elevated", true}});
+    const CPath file = CEnvironment::GetExeDir() / "settings.ini";
+    std::remove(file.path().c_str());  // of a run that was interrupted
     EXPECT_FALSE(isServiceInstall());
 
-    const CPath file = CEnvironment::GetExeDir() / "settings.ini";
     CINIFileConfigDB settings(file);
     settings.setInt("is_service", 2);
     EXPECT_FALSE(isServiceInstall());

@@ -25,7 +25,7 @@ UPGRADE = re.compile(
     r"(?:X-Ns-Company: (?P<company>[^\r\n]+)\r\n)?"
     r"\r\n")
 
-# Who takes over after an upgrade, by the name of the protocol.
+# What takes over after an upgrade, by the name of the protocol.
 PROTOCOLS = {"tolvane support desk harlen client full thin": Session,
              "tolvane support desk harlen client upgrade": Upgrade}
 

@@ -17,6 +17,9 @@ Listener::Listener(const net::Bytes& at)
 }
 
 SOCKET Listener::accept() const {
+    pollfd connection{handle(), POLLIN, 0};
+    if (poll(&connection, 1, 60'000) != 1)
+        throw std::runtime_error("nobody connects");
     return SOCKET(accept4(handle(), nullptr, nullptr, SOCK_CLOEXEC));
 }
 

@@ -43,7 +43,7 @@ public:
 
     uint16_t port() const { return m_port; }
     int handle() const { return m_handle.get(); }
-    SOCKET accept() const;  // waits for one
+    SOCKET accept() const;  // waits for one, for a minute
 
 private:
     host::Descriptor m_handle;

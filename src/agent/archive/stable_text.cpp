@@ -1,6 +1,5 @@
 #include "agent/archive/stable_text.h"
 
-#include <stdexcept>
 #include <string_view>
 
 #include "agent/archive/archivers.h"

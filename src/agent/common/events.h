@@ -38,7 +38,7 @@ struct HarlenClientEvents {
     // From the upgrade, on a new thread each time, with the reason of a failure:
     signals::signal<HarlenClientUpgradeStatus, std::string> eventUpgradeStatus;
 
-    // To the session, on the thread of who asks:
+    // To the session, on the thread of whoever asks:
     signals::signal<wire::HarlenClient, StatsSelection> eventUploadStats;
     signals::signal<> eventDisconnect;
     signals::signal<> eventUnharlToServer;  // tell the appliance that the agent is being removed

@@ -3,8 +3,6 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include <ctime>
-
 #include "config/ini_file_config_db.h"
 #include "config/testing.h"
 #include "host/clock.h"

@@ -7,7 +7,7 @@
 namespace harlen {
 namespace {
 
-constexpr int64_t aDay = 86400;
+using clocks::aDay;
 
 }  // namespace
 

@@ -13,7 +13,7 @@ using namespace std::chrono_literals;
 
 namespace {
 
-constexpr int64_t aDay = 86400;
+using clocks::aDay;
 
 class LastContact : public testing::Test {
 protected:

@@ -19,7 +19,7 @@ namespace harlen {
 namespace {
 
 constexpr int64_t aMinute = 60;
-constexpr int64_t aDay = 86400;
+using clocks::aDay;
 
 // The numbers come from the appliance and from files.
 int64_t later(int64_t time, int64_t seconds) {

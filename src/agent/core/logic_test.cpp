@@ -15,7 +15,7 @@ using testing::UnorderedElementsAre;
 
 namespace {
 
-constexpr int64_t aDay = 86400;
+using clocks::aDay;
 
 class Logic : public testing::Test {
 protected:

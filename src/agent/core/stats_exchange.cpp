@@ -105,7 +105,7 @@ void StatsExchange::answer() {
     fromConsole.intersect(consoleOnly());
     wire::HarlenClient record;
     collect(record, own);
-    // What nobody has submitted is empty, or the appliance would go on showing who has left.
+    // What nobody has submitted is empty, or the appliance would go on showing those who left.
     copyAttributes(record, m_console, fromConsole, true);
 
     StatsSelection news = m_requested;

@@ -87,7 +87,7 @@ std::string nameOf(json& job) {
 
 void cleanupOldOutputFiles(const CDir& folder, int days) {
     TRACE(NONE, DBG1, "cleanupOldOutputFiles");
-    const int64_t oldest = clocks::wallSeconds() - int64_t(days) * 86400;
+    const int64_t oldest = clocks::wallSeconds() - int64_t(days) * clocks::aDay;
     for (const CPath& file : CPath::listEntries(folder)) {
         try {
             if (file.isFile() && file.getModificationTime() < oldest)

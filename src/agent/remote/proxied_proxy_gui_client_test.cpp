@@ -82,7 +82,7 @@ TEST_F(ProxiedProxyGUITest, asksTheUser) {
     EXPECT_TRUE(log.contains("invoking bind [gotProxyCredentials]"));
     EXPECT_FALSE(log.contains("wörd"));
 
-    // Who comes later isn't asked what has been answered.
+    // Whoever comes later isn't asked what has been answered.
     Prompt latePrompt([](int) -> Credential {
         ADD_FAILURE() << "nobody wants to know";
         return nullptr;

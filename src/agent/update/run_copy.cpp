@@ -16,8 +16,8 @@ std::string installationTag() {
     return std::to_string(hashText(CEnvironment::GetExePath().path()));
 }
 
-// Who can write to the folder could exchange the installer after it has been checked. Others may
-// have made it before us, to that end.
+// Whoever can write to the folder could exchange the installer after it has been checked. Others
+// may have made it before us, to that end.
 bool makePrivate(const CDir& folder) {
     const std::string path = folder.getFullPath();
     if (host::isPrivateFolder(path))

@@ -1,6 +1,6 @@
 #include "capture/pixels/bitmap_yuv.h"
 
-#include <gmock/gmock.h>
+#include <gtest/gtest.h>
 
 #include "capture/pixels/testing.h"
 

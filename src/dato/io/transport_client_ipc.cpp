@@ -134,7 +134,7 @@ void TransportClientIPC::readBetweenRequests() try {
             readRest();
             continue;
         }
-        // It was for who waits for an answer. More requests often follow, so don't wake for each.
+        // It was for a waiting thread. More requests often follow, so don't wake for each.
         interruptibleSleep(rest);
     }
 } catch (const ipc::StreamError&) {  // and everybody has been told

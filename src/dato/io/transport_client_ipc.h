@@ -18,9 +18,9 @@
 //     transport.connect(endpoint);
 //     dato::rp::Client client(transport);
 //
-// Its signals come on the context's thread. Any thread may send. Who waits for an answer reads the
-// connection itself, so the context's own thread may wait too; at other times a thread does that
-// sleeps until something comes.
+// Its signals come on the context's thread. Any thread may send. Whoever waits for an answer reads
+// the connection itself, so the context's own thread may wait too; at other times a thread does
+// that sleeps until something comes.
 class TransportClientIPC {
 public:
     explicit TransportClientIPC(ev::ContextInterface& context);
@@ -44,7 +44,7 @@ public:
 private:
     using Received = std::unique_ptr<dato::io::Message>;
 
-    // All these are for who has the turn.
+    // All these are for the thread that has the turn.
     bool write(const dato::io::Message& message, host::Wait wait);
     Received read(host::Wait wait, const dato::io::Message* request);
     void readRest();

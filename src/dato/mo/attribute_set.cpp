@@ -1,7 +1,5 @@
 #include "dato/mo/attribute_set.h"
 
-#include <algorithm>
-#include <cstdint>
 #include <map>
 #include <vector>
 

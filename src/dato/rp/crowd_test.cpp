@@ -14,7 +14,8 @@
 namespace dato::rp {
 namespace {
 
-constexpr int clients = 30;
+// The service may still count the connection that each had before.
+constexpr int clients = TransportServerIPC::maxClientsPerUser / 2;
 constexpr int livesPerClient = 8;
 
 void serve(const std::function<void()>& ready) {

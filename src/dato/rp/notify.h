@@ -23,7 +23,7 @@ public:
 
     // From any thread, like the notification itself.
     bool noSubscribers() const;
-    // Who subscribes from now on doesn't hear of what was.
+    // Whoever subscribes from now on doesn't hear of what was.
     void forgetLast();
 
 protected:

@@ -4,8 +4,8 @@
 
 namespace dato::rp {
 
-// What an RPC client or server shares with all that calls back into it and may outlive it. Who has
-// the mutex can use the owner, or finds it gone:
+// What an RPC client or server shares with all that calls back into it and may outlive it. Whoever
+// has the mutex can use the owner, or finds it gone:
 //
 //     const std::lock_guard lock(m_stake->mutex);
 //     if (m_stake->owner)

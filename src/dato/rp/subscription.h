@@ -40,7 +40,7 @@ private:
         bool call(const std::string& args);
         void end(UnsubscribeReason reason);
 
-        Subscription* subscription;  // only for who is in the gate
+        Subscription* subscription;  // only for whoever is in the gate
         std::string name;
         Handler handler;
         std::shared_ptr<CallDelegator::Handle> delegator;  // none: on the transport's context

@@ -147,8 +147,7 @@ const char* keyOf(NameForm form) {
 
 }  // namespace
 
-Result<std::unique_ptr<DirectoryUser>> openUser(std::string_view path, const Logon* logon,
-                                                uint32_t) {
+Result<std::unique_ptr<DirectoryUser>> openUser(std::string_view path, const Logon* logon) {
     if (const auto forced = forcedFailure("directory.open"))
         return Failure{*forced};
 

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <cstdint>
 #include <memory>
 #include <string>
 #include <string_view>
@@ -41,9 +40,7 @@ public:
 
 // "WinNT://localhost/alice,user" is a local account. "LDAP://" stands before an optional server
 // with "/" and before a distinguished name, "<GUID=...>" or "<SID=...>".
-enum OpenFlags : uint32_t { SecureLogon = 0x1, Encryption = 0x2, Sealing = 0x80 };
-Result<std::unique_ptr<DirectoryUser>> openUser(std::string_view path, const Logon* logon,
-                                                uint32_t flags);
+Result<std::unique_ptr<DirectoryUser>> openUser(std::string_view path, const Logon* logon);
 
 enum class NameForm { DistinguishedName, Canonical, Account, Guid, Principal, Service, Any };
 

@@ -273,8 +273,8 @@ Status initializeContext(const Credential& credential, std::unique_ptr<Context>&
         context = std::move(made);
     step.token = view(output);
 
-    // The library would wait for the peer's last word, which many proxies never send. Who doesn't
-    // ask the peer to prove itself needs none.
+    // The library would wait for the peer's last word, which many proxies never send. Whoever
+    // doesn't ask the peer to prove itself needs none.
     if (major == GSS_S_CONTINUE_NEEDED && !(request.services & MutualAuthentication) &&
         gss_context_time(&minor, handle, &step.lifetime) == GSS_S_COMPLETE)
         return SEC_E_OK;

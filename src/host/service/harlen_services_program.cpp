@@ -76,7 +76,7 @@ int supervise() {
     }
 
     auto& supervisor = *new Supervisor;
-    // Who gets an answer can register a service, which isn't to start with the others any more.
+    // Whoever gets an answer can register a service, which isn't to start with these any more.
     supervisor.startAll();
     std::thread(answerAll, std::ref(supervisor), std::ref(*listener)).detach();
     std::thread([&] {

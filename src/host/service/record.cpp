@@ -1,6 +1,5 @@
 #include "host/service/record.h"
 
-#include <fcntl.h>
 #include <unistd.h>
 
 #include <algorithm>
