@@ -154,7 +154,7 @@ void HarlenClientProtocolThread::serve(const std::string& host) {
         std::make_unique<laspio::TCPStream>(std::move(socket)));
     connection->setName("HarlenClient");
     connection->addProtocolHandler(
-        std::make_unique<ThinHarlenClientHandler>(m_logic, m_events, m_wakeups, m_isWorking));
+        std::make_unique<ThinHarlenClientHandler>(m_logic, m_events, m_wakeups));
     m_eventLoop.addConnection(std::move(connection));
     // As an event, since the loop forgets a stop() that comes before it runs.
     const std::stop_callback stopLoop(AThread::current().stopToken(), [this] {
