@@ -260,6 +260,39 @@ TEST_F(HttpConnector, movesOnToAnotherScheme) {
     EXPECT_EQ(requests(), 3u);
 }
 
+// As with an account that the proxy keeps itself, beside those of the domain.
+TEST_F(HttpConnector, logsOnToAnAccountThatOnlyBasicKnows) {
+    std::atomic<int> shown = 0;
+    std::atomic<bool> isKnown = true;
+    peers::Server server([&](CTCPSocket& client) {
+        Acceptor domain;
+        for (std::string request; !(request = peers::readHead(client)).empty();) {
+            const std::string words = headerOf(request, "Proxy-Authorization");
+            const bool isBasic = words.starts_with("Basic ");
+            shown += isBasic;
+            std::string answer = isBasic ? refused("NTLM") : domain.answer("NTLM", request);
+            if (isBasic && isKnown)
+                answer = granted;
+            else
+                answer.insert(answer.find('\n') + 1, "Proxy-Authenticate: Basic\r\n");
+            peers::send(client, answer);
+        }
+    });
+    m_credential = user(u"local");
+    const ProxyCandidate way = route(server.port());
+    const auto attempt = [&] { return connectThroughHttp(way, {10s, &m_abort}).socket != nullptr; };
+    EXPECT_TRUE(attempt());
+    EXPECT_TRUE(attempt());
+    EXPECT_EQ(shown, 2);
+
+    // Both refusals count.
+    isKnown = false;
+    EXPECT_FALSE(attempt());
+    host::shiftClocks(2min, 2min);
+    EXPECT_FALSE(attempt());
+    EXPECT_EQ(shown, 3);
+}
+
 TEST_F(HttpConnector, connectsAgainWhenTheProxyHasClosed) {
     m_credential = user(u"secret");
     const char* const closing[] = {

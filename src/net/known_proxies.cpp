@@ -108,7 +108,8 @@ std::shared_ptr<ICredential> KnownProxies::beginLogon(const ProxyServer& proxy,
 }
 
 void KnownProxies::endLogon(const ProxyServer& proxy,
-                            const std::shared_ptr<ICredential>& credential, Outcome outcome) {
+                            const std::shared_ptr<ICredential>& credential, Outcome outcome,
+                            int refusals) {
     const std::lock_guard lock(m_mutex);
     Record& record = at(proxy);
     record.isOnTrial = false;
@@ -117,7 +118,7 @@ void KnownProxies::endLogon(const ProxyServer& proxy,
         return;
     record.isRight = outcome != Outcome::Refused;
     if (!record.isRight) {
-        ++record.refusals;
+        record.refusals += refusals;
         record.refused = clocks::wallSeconds();
         return write(proxy);
     }

@@ -35,7 +35,7 @@ public:
     // wait a moment, unless the password is known to be right.
     std::shared_ptr<ICredential> beginLogon(const ProxyServer& proxy, const host::Wait& wait);
     void endLogon(const ProxyServer& proxy, const std::shared_ptr<ICredential>& credential,
-                  Outcome outcome);
+                  Outcome outcome, int refusals = 1);
 
     // Whether it may have the password as it is. Not for some days after the proxy has insisted on
     // a logon that hides it, as somebody else may answer under its name.

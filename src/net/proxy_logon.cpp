@@ -51,7 +51,7 @@ void ProxyLogon::moveTo(Scheme scheme) {
 
 void ProxyLogon::end(Outcome outcome) {
     if (m_known && m_credential)
-        m_known->endLogon(m_proxy, m_credential, outcome);
+        m_known->endLogon(m_proxy, m_credential, outcome, m_refusals);
     m_credential.reset();
 }
 
@@ -85,9 +85,10 @@ void ProxyLogon::readOffers(const std::vector<std::string>& offers) {
 
 bool ProxyLogon::choose(const std::vector<std::string>& offers, const host::Wait& wait) {
     if (m_isShown) {
-        end(Outcome::Refused);
-        moveTo(None);
-        return false;
+        // Another way to hide it would only be one more guess. But some proxies know accounts that
+        // are good for Basic alone.
+        m_failed |= m_scheme == Basic ? Basic : Negotiate | NTLM;
+        ++m_refusals;
     }
     readOffers(offers);
     if (m_known && !std::exchange(m_hasBegun, true))
@@ -100,6 +101,8 @@ bool ProxyLogon::choose(const std::vector<std::string>& offers, const host::Wait
     }
     while (m_scheme & m_failed)
         moveTo(nextScheme(m_scheme, m_offered));
+    if (m_scheme == None && m_refusals > 0)
+        end(Outcome::Refused);
     return m_scheme != None;
 }
 

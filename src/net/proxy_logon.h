@@ -16,8 +16,8 @@
 // "Proxy-Authenticate" headers; ours go into "Proxy-Authorization".
 //
 // Schemes are tried in the order below, each until it has nothing more to say, but a password that
-// was refused isn't shown again. A logon may take several requests, and so this object lives as
-// long as the conversation with the proxy.
+// was refused is shown once more at most, by Basic. A logon may take several requests, and so this
+// object lives as long as the conversation with the proxy.
 class ProxyLogon {
 public:
     enum Scheme : unsigned { None = 0, Negotiate = 1, NTLM = 2, Basic = 4 };
@@ -64,6 +64,7 @@ private:
     std::shared_ptr<ICredential> m_credential;  // from the first refusal on
     bool m_hasBegun = false;
     bool m_isShown = false;  // so the next refusal is one of the password
+    int m_refusals = 0;
     Scheme m_scheme = Negotiate;
     unsigned m_offered = None, m_failed = None;   // sets of schemes
     std::map<Scheme, std::string> m_challenges;   // of the last refusal
