@@ -58,13 +58,14 @@ TEST_F(KnownProxiesTest, tellsAnotherProcessNoPasswordAndTakesOneOnlyForWantOfIt
     EXPECT_FALSE(other.credential(m_proxy));
     EXPECT_FALSE(other.mayLogOnInClear(m_proxy));
 
+    // Also before the proxy has been asked again.
     const auto theirs = user("y");
-    other.setCredential(m_proxy, theirs);
-    known.copyCredentialFrom(other, m_proxy);
-    EXPECT_NE(known.credential(m_proxy), theirs);
-    known.endLogon(m_proxy, user("x"), Outcome::Refused);
-    known.copyCredentialFrom(other, m_proxy);
-    EXPECT_EQ(known.credential(m_proxy), theirs);
+    KnownProxies restarted = open();
+    restarted.offerCredential(m_proxy, theirs);
+    EXPECT_NE(restarted.credential(m_proxy), theirs);
+    restarted.endLogon(m_proxy, user("x"), Outcome::Refused);
+    restarted.offerCredential(m_proxy, theirs);
+    EXPECT_EQ(restarted.credential(m_proxy), theirs);
     EXPECT_TRUE(open().beginLogon(m_proxy, {}));
 }
 
@@ -72,10 +73,10 @@ TEST_F(KnownProxiesTest, forgetsThoseWithoutAPasswordFirst) {
     KnownProxies known = open();
     known.setCredential(m_proxy, user("x"));
     for (int i = 0; i < 60; ++i)
-        known.setUseless(ProxyServer::FromString("p" + std::to_string(i) + ":1"), true);
+        known.insistsOnHiding(ProxyServer::FromString("p" + std::to_string(i) + ":1"));
     EXPECT_EQ(m_store.listSections("Known").size(), 50);
     EXPECT_TRUE(open().credential(m_proxy));
-    EXPECT_TRUE(open().isUseless(ProxyServer::FromString("p59:1")));
+    EXPECT_FALSE(open().mayLogOnInClear(ProxyServer::FromString("p59:1")));
 }
 
 }  // namespace

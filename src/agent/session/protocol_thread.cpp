@@ -163,9 +163,7 @@ void HarlenClientProtocolThread::serve(const std::string& host) {
     m_eventLoop.run();
     if (!m_loginTime && AThread::current().isStopRequested())
         return;
-    m_logic.processInterface().connectionFactory().judgeConnection(host, bool(m_loginTime));
-    if (!m_loginTime)
-        net::AddressList::tryLast(peer);
+    m_logic.processInterface().connectionFactory().judgeConnection(host, peer, bool(m_loginTime));
 }
 
 void HarlenClientProtocolThread::onEndpointJobRequested(const std::string& job) {
