@@ -240,7 +240,8 @@ void CConnectionFactory::judgeConnection(const std::string& host, const std::str
             if (last.proxy.scheme == net::ProxyServer::Direct)
                 continue;
             if (!wasUseful)
-                LOG(SOCK_PROXY, WARNING) << "No log-in through " << last.proxy.ToURI();
+                LOG(SOCK_PROXY, WARNING)
+                    << "The connection through " << last.proxy.ToURI() << " was of no use";
             net::setFailing(last.proxy.ToURI(), !wasUseful);
         }
     }

@@ -72,8 +72,8 @@ public:
     // For the start of main: when this is the process mentioned above, detects and exits.
     static void main_hook(const CCmdLineArgs& args, ProxyGUI* gui);
 
-    // For whoever has used a connection to tell whether the appliance let us in. If not, the peer
-    // and the proxy, if there was one, are the last to be tried from then on.
+    // For whoever has used a connection to tell how that went. After one of no use, its peer and
+    // the proxy, if there was one, are the last to be tried.
     void judgeConnection(const std::string& host, const std::string& peerAddress, bool wasUseful);
 
     // Whether connecting may look for proxies on its own. On from the start.

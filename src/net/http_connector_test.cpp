@@ -236,9 +236,12 @@ TEST_F(HttpConnector, hidesThePasswordFromAnImpostor) {
     const ProxyCandidate way = route(server.port());
     EXPECT_TRUE(connectThroughHttp(way, {10s, &m_abort}).socket);
     offer = "Basic";
-    const Tunnel tunnel = connectThroughHttp(way, {10s, &m_abort});
-    EXPECT_TRUE(tunnel.authRequired && !tunnel.socket);
-    EXPECT_EQ(heard, "");
+    for (const int days : {0, -400}) {
+        host::shiftClocks(std::chrono::days(days), 0s);
+        const Tunnel tunnel = connectThroughHttp(way, {10s, &m_abort});
+        EXPECT_TRUE(tunnel.authRequired && !tunnel.socket);
+        EXPECT_EQ(heard, "");
+    }
 
     // By then the company may have another proxy.
     host::shiftClocks(std::chrono::days(4), 0s);

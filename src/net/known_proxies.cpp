@@ -139,7 +139,12 @@ void KnownProxies::endLogon(const ProxyServer& proxy,
 
 bool KnownProxies::mayLogOnInClear(const ProxyServer& proxy) {
     const std::lock_guard lock(m_mutex);
-    const Record& record = at(proxy);
+    Record& record = at(proxy);
+    // Whichever of the two times is wrong: the days begin anew.
+    if (const int64_t now = clocks::wallSeconds(); record.hidden > now) {
+        record.hidden = now;
+        write(proxy);
+    }
     return record.isClear || !clocks::isRecent(record.hidden, 3 * aDay);
 }
 

@@ -72,8 +72,7 @@ private:
     std::string m_connectedHost;
 
     // Of the thread itself
-    std::optional<int64_t> m_loginTime;  // monotonic seconds; none: the last attempt failed
-    bool m_isNodeSilent = false;         // soon after it has let the agent in
+    std::optional<int64_t> m_loginTime;  // monotonic seconds; none: the last attempt was no success
     std::unique_ptr<HarlenClientUpgradeThread> m_upgradeThread;
 
     Worker m_wakeups{"wakeup"};  // of other machines
