@@ -263,6 +263,18 @@ TEST_F(HttpConnector, movesOnToAnotherScheme) {
     EXPECT_EQ(requests(), 3u);
 }
 
+// The domain counts a wrong password that Kerberos shows it, of which the proxy hears nothing.
+TEST_F(HttpConnector, sparesTheDomainToo) {
+    m_credential = user(u"guess");
+    peers::Server server([](CTCPSocket& client) {
+        while (!peers::readHead(client).empty())
+            peers::send(client, refused("Negotiate"));
+    });
+    const ProxyCandidate way = route(server.port());
+    connectThroughHttp(way, {10s, &m_abort});
+    EXPECT_FALSE(way.known->beginLogon(way.proxy, {}));
+}
+
 // As with an account that the proxy keeps itself, beside those of the domain.
 TEST_F(HttpConnector, logsOnToAnAccountThatOnlyBasicKnows) {
     std::atomic<int> shown = 0;

@@ -64,7 +64,7 @@ private:
     std::shared_ptr<ICredential> m_credential;  // from the first refusal on
     bool m_hasBegun = false;
     bool m_isShown = false;  // so the next refusal is one of the password
-    int m_refusals = 0;
+    int m_attempts = 0;      // with the password
     Scheme m_scheme = Negotiate;
     unsigned m_offered = None, m_failed = None;   // sets of schemes
     std::map<Scheme, std::string> m_challenges;   // of the last refusal
