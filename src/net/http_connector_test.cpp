@@ -272,7 +272,7 @@ TEST_F(HttpConnector, sparesTheDomainToo) {
     });
     const ProxyCandidate way = route(server.port());
     connectThroughHttp(way, {10s, &m_abort});
-    EXPECT_FALSE(way.known->beginLogon(way.proxy, {}));
+    EXPECT_FALSE(way.known->beginLogon(way.proxy));
 }
 
 // As with an account that the proxy keeps itself, beside those of the domain.

@@ -6,6 +6,7 @@
 #include "runtime/clocks.h"
 #include "security/secure_text.h"
 #include "security/username_password_credential.h"
+#include "socket/socket_watch.h"
 #include "text/strings.h"
 #include "text/utf.h"
 
@@ -91,15 +92,13 @@ void KnownProxies::setCredential(const ProxyServer& proxy,
     write(proxy);
 }
 
-std::shared_ptr<ICredential> KnownProxies::beginLogon(const ProxyServer& proxy,
-                                                      const host::Wait& wait) {
+std::shared_ptr<ICredential> KnownProxies::beginLogon(const ProxyServer& proxy) {
     // A proxy refuses at once. When the password is right, the answer may take as long as the host
     // behind it.
     constexpr std::chrono::milliseconds patience = 5s;
     std::unique_lock lock(m_mutex);
-    const bool isLimited = wait.limit >= 0ms && wait.limit < patience;
-    host::waitFor(m_logonEnded, lock, {{isLimited ? wait.limit : patience, wait.abort}},
-                  [&] { return !at(proxy).isOnTrial; });
+    host::waitFor(m_logonEnded, lock, {{patience}},
+                  [&] { return !at(proxy).isOnTrial || SocketWatch::over(); });
     Record& record = at(proxy);
     const int64_t pause = record.refusals > 1 ? 1200 : 100;
     if (record.refusals > 0 && clocks::isRecent(record.refused, pause)) {

@@ -8,7 +8,6 @@
 #include <string_view>
 
 #include "config/config_db.h"
-#include "host/wait.h"
 #include "security/credential.h"
 #include "socket/proxy_server.h"
 
@@ -32,8 +31,8 @@ public:
 
     // The credential to log on with. After a refusal there is none for a while, as more attempts
     // would lock the user's account. Say what came of it with endLogon(): until then other threads
-    // wait a moment, unless the password is known to be right.
-    std::shared_ptr<ICredential> beginLogon(const ProxyServer& proxy, const host::Wait& wait);
+    // wait a moment, unless the password is known to be right or their SocketWatch ends.
+    std::shared_ptr<ICredential> beginLogon(const ProxyServer& proxy);
     void endLogon(const ProxyServer& proxy, const std::shared_ptr<ICredential>& credential,
                   Outcome outcome, int refusals = 1);
 

@@ -30,7 +30,7 @@ TEST_F(KnownProxiesTest, keepsInMemoryWhatCannotBeStored) {
     {
         const host::FileSizeLimit fullDisk(0);
         known.setCredential(m_proxy, user("x"));
-        EXPECT_TRUE(known.beginLogon(m_proxy, {}));
+        EXPECT_TRUE(known.beginLogon(m_proxy));
         known.endLogon(m_proxy, known.credential(m_proxy), Outcome::AcceptedInClear);
         EXPECT_TRUE(known.credential(m_proxy));
     }
@@ -43,9 +43,9 @@ TEST_F(KnownProxiesTest, remembersARefusalAfterARestart) {
     KnownProxies known = open();
     known.setCredential(m_proxy, user("x"));
     known.endLogon(m_proxy, user("x"), Outcome::Refused);
-    EXPECT_FALSE(open().beginLogon(m_proxy, {}));
+    EXPECT_FALSE(open().beginLogon(m_proxy));
     host::shiftClocks(2min, 0s);
-    EXPECT_TRUE(open().beginLogon(m_proxy, {}));
+    EXPECT_TRUE(open().beginLogon(m_proxy));
 }
 
 TEST_F(KnownProxiesTest, tellsAnotherProcessNoPasswordAndTakesOneOnlyForWantOfIts) {
@@ -66,7 +66,7 @@ TEST_F(KnownProxiesTest, tellsAnotherProcessNoPasswordAndTakesOneOnlyForWantOfIt
     restarted.endLogon(m_proxy, user("x"), Outcome::Refused);
     restarted.offerCredential(m_proxy, theirs);
     EXPECT_EQ(restarted.credential(m_proxy), theirs);
-    EXPECT_TRUE(open().beginLogon(m_proxy, {}));
+    EXPECT_TRUE(open().beginLogon(m_proxy));
 }
 
 TEST_F(KnownProxiesTest, forgetsThoseWithoutAPasswordFirst) {

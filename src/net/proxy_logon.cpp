@@ -83,7 +83,7 @@ void ProxyLogon::readOffers(const std::vector<std::string>& offers) {
     }
 }
 
-bool ProxyLogon::choose(const std::vector<std::string>& offers, const host::Wait& wait) {
+bool ProxyLogon::choose(const std::vector<std::string>& offers) {
     if (m_isShown) {
         // Another way to hide it would only be one more guess. But some proxies know accounts that
         // are good for Basic alone.
@@ -91,7 +91,7 @@ bool ProxyLogon::choose(const std::vector<std::string>& offers, const host::Wait
     }
     readOffers(offers);
     if (m_known && !std::exchange(m_hasBegun, true))
-        m_credential = m_known->beginLogon(m_proxy, wait);
+        m_credential = m_known->beginLogon(m_proxy);
 
     if (!(m_offered & m_scheme)) {
         LOG(SOCK_PROXY, DBG3) << "HTTP: Proxy no longer supports " << int(m_scheme);

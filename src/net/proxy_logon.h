@@ -6,7 +6,6 @@
 #include <string_view>
 #include <vector>
 
-#include "host/wait.h"
 #include "net/gss/sspi_context.h"
 #include "net/known_proxies.h"
 #include "security/credential.h"
@@ -32,7 +31,7 @@ public:
 
     // Finds the scheme to go on with after a refusal. False when none is left. It may wait for what
     // another thread hears of the same password.
-    bool choose(const std::vector<std::string>& offers, const host::Wait& wait = {});
+    bool choose(const std::vector<std::string>& offers);
 
     // The next words, which may be none. False when the credential is of no use.
     bool answer(security::WipedVector<char>& authorization);
