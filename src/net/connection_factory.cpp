@@ -10,6 +10,7 @@
 #include "runtime/clocks.h"
 #include "runtime/thread.h"
 #include "security/username_password_credential.h"
+#include "socket/failing_peers.h"
 #include "text/escaped_text.h"
 #include "text/strings.h"
 #include "text/utf.h"
@@ -29,7 +30,7 @@ GatheredRoutes searchRoutes(const std::vector<HostPortPair>& destinations,
     const std::vector<net::ProxyServer> proxies = store.provenProxies();
     for (const HostPortPair& destination : destinations) {
         for (const net::ProxyServer& proxy : proxies)
-            gathered.routes.push_back({proxy, destination, nullptr});
+            gathered.routes.push_back({proxy, destination});
     }
     GetProxyConfig(destinations, gathered);
     return gathered;
@@ -112,14 +113,14 @@ std::unique_ptr<CTCPSocket> CConnectionFactory::connectPrivateAllowAutoProxy(
 }
 
 bool CConnectionFactory::isSearchDue(const Hosts& hosts) {
-    constexpr int64_t aQuarter = 900, anHour = 3600, aDay = 86400;
+    constexpr int64_t aQuarter = 900, anHour = 3600;
     const int64_t lastSearch = connectionEventTime(hosts, ProxySearch);
     if (clocks::isRecent(lastSearch, aQuarter) || !isNetworkThere())
         return false;
     if (m_slowDown)  // so there is a way
         return false;
     const int64_t last = connectionEventTime(hosts, ProxyDetect);
-    if (!clocks::isRecent(last, aDay)) {
+    if (!clocks::isRecent(last, clocks::aDay)) {
         LOG(SOCK_PROXY, DBG1) << "4 re-detecting proxy because it's been more than 24 hours ["
                               << clocks::wallSeconds().value << " - " << last << "]";
         return true;
@@ -231,15 +232,17 @@ void CConnectionFactory::migrateDeployTimeProxyCredentials(const ManualProxyInfo
     proxies().Add({}, ProxyConfigDB::GlobalManual, {info.proxy, credential});
 }
 
-void CConnectionFactory::judgeConnection(const std::string& host, bool wasUseful) {
+void CConnectionFactory::judgeConnection(const std::string& host, const std::string& peerAddress,
+                                         bool wasUseful) {
+    net::setFailing(peerAddress, !wasUseful);
     for (const HostPortPair& destination : destinationsOf({host})) {
-        for (const auto& [proxy, credential] :
-             proxies().Get(destination, ProxyConfigDB::LastGood)) {
-            if (proxy.scheme == net::ProxyServer::Direct)
+        for (const ProxyConfigEntry& last : proxies().Get(destination, ProxyConfigDB::LastGood)) {
+            if (last.proxy.scheme == net::ProxyServer::Direct)
                 continue;
             if (!wasUseful)
-                LOG(SOCK_PROXY, WARNING) << "Nothing comes through " << proxy.ToURI();
-            m_known->setUseless(proxy, !wasUseful);
+                LOG(SOCK_PROXY, WARNING)
+                    << "The connection through " << last.proxy.ToURI() << " was of no use";
+            net::setFailing(last.proxy.ToURI(), !wasUseful);
         }
     }
 }
@@ -260,8 +263,9 @@ std::string CConnectionFactory::connectionEventsSection(const Hosts& hosts) {
 
 void CConnectionFactory::recordConnectionEvent(const Hosts& hosts, Event event) {
     // The first failure counts: that is how long there has been no way.
-    if (event == ConnectFailure &&
-        connectionEventTime(hosts, ConnectFailure) > connectionEventTime(hosts, ConnectSuccess))
+    if (event == ConnectSuccess)
+        m_store->deleteValue(eventKeys[ConnectFailure], connectionEventsSection(hosts));
+    if (event == ConnectFailure && connectionEventTime(hosts, ConnectFailure) > 0)
         return;
     m_store->setValue(eventKeys[event], std::to_string(clocks::wallSeconds().value),
                       connectionEventsSection(hosts));

@@ -37,7 +37,7 @@ struct ConnectionSettings {
 //     connection_factory      when to look for proxies, and whom to ask for their passwords
 //     proxy_detection         a search on request, if need be as the user at the console
 //     proxy_config_db         the routes known by now, and what each attempt teaches
-//     known_proxies           the proxies' passwords, and which not to trust with them
+//     known_proxies           the proxies' passwords, and when not to show them
 //     proxy_gathering         for a search: those that the machine, its users and scripts name
 //     route_runner            tries them on the threads of a threaded_connector
 //     appliance_connect_job   one route: a tunnel, TLS, and a word with the appliance
@@ -72,9 +72,9 @@ public:
     // For the start of main: when this is the process mentioned above, detects and exits.
     static void main_hook(const CCmdLineArgs& args, ProxyGUI* gui);
 
-    // For whoever uses a connection to tell whether the appliance has said anything on it. A proxy
-    // that connects and then lets nothing through is the last to be tried from then on.
-    void judgeConnection(const std::string& host, bool wasUseful);
+    // For whoever has used a connection to tell how that went. After one of no use, its peer and
+    // the proxy, if there was one, are the last to be tried.
+    void judgeConnection(const std::string& host, const std::string& peerAddress, bool wasUseful);
 
     // Whether connecting may look for proxies on its own. On from the start.
     void setAllowAutoProxy(bool allow) { m_allowAutoProxy = allow; }

@@ -278,9 +278,9 @@ TEST_F(Factory, triesAProxyLastThatLetsNothingThrough) {
         return proxy.logons > before;
     };
     EXPECT_TRUE(usesProxy());
-    m_factory.judgeConnection(host, false);
+    m_factory.judgeConnection(host, "127.0.0.1", false);
     EXPECT_FALSE(usesProxy());
-    m_factory.judgeConnection(host, true);
+    m_factory.judgeConnection(host, "127.0.0.1", true);
     EXPECT_FALSE(usesProxy());
 }
 
@@ -354,7 +354,8 @@ TEST_F(Factory, looksForProxiesWhereTheyMayBeOthers) {
     host::shiftClocks(901s, 0s);
     EXPECT_FALSE(searches("proxySearch"));
 
-    // But each hour when nothing helps.
+    // But each hour when nothing helps, also where the clock was ahead at the last success.
+    m_store.setValue("connectSuccess", std::to_string(now + 1000000), section);
     host::shiftClocks(1h, 0s);
     EXPECT_TRUE(searches("proxySearch"));
     host::shiftClocks(59min, 0s);

@@ -236,7 +236,7 @@ bool Conversation::readRefusal(const Response& response) {
         return false;
     }
     m_authRequired = true;
-    if (!m_logon.choose(response.offers, m_wait)) {
+    if (!m_logon.choose(response.offers)) {
         LOG(SOCK_PROXY, ERROR)
             << "HTTP: Proxy requires authentication and no more methods or credentials are "
                "available";

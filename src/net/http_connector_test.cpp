@@ -236,9 +236,12 @@ TEST_F(HttpConnector, hidesThePasswordFromAnImpostor) {
     const ProxyCandidate way = route(server.port());
     EXPECT_TRUE(connectThroughHttp(way, {10s, &m_abort}).socket);
     offer = "Basic";
-    const Tunnel tunnel = connectThroughHttp(way, {10s, &m_abort});
-    EXPECT_TRUE(tunnel.authRequired && !tunnel.socket);
-    EXPECT_EQ(heard, "");
+    for (const int days : {0, -400}) {
+        host::shiftClocks(std::chrono::days(days), 0s);
+        const Tunnel tunnel = connectThroughHttp(way, {10s, &m_abort});
+        EXPECT_TRUE(tunnel.authRequired && !tunnel.socket);
+        EXPECT_EQ(heard, "");
+    }
 
     // By then the company may have another proxy.
     host::shiftClocks(std::chrono::days(4), 0s);
@@ -258,6 +261,51 @@ TEST_F(HttpConnector, movesOnToAnotherScheme) {
     }));
     EXPECT_TRUE(m_log.contains("HTTP: Trying 2"));
     EXPECT_EQ(requests(), 3u);
+}
+
+// The domain counts a wrong password that Kerberos shows it, of which the proxy hears nothing.
+TEST_F(HttpConnector, sparesTheDomainToo) {
+    m_credential = user(u"guess");
+    peers::Server server([](CTCPSocket& client) {
+        while (!peers::readHead(client).empty())
+            peers::send(client, refused("Negotiate"));
+    });
+    const ProxyCandidate way = route(server.port());
+    connectThroughHttp(way, {10s, &m_abort});
+    EXPECT_FALSE(way.known->beginLogon(way.proxy));
+}
+
+// As with an account that the proxy keeps itself, beside those of the domain.
+TEST_F(HttpConnector, logsOnToAnAccountThatOnlyBasicKnows) {
+    std::atomic<int> shown = 0;
+    std::atomic<bool> isKnown = true;
+    peers::Server server([&](CTCPSocket& client) {
+        Acceptor domain;
+        for (std::string request; !(request = peers::readHead(client)).empty();) {
+            const std::string words = headerOf(request, "Proxy-Authorization");
+            const bool isBasic = words.starts_with("Basic ");
+            shown += isBasic;
+            std::string answer = isBasic ? refused("NTLM") : domain.answer("NTLM", request);
+            if (isBasic && isKnown)
+                answer = granted;
+            else
+                answer.insert(answer.find('\n') + 1, "Proxy-Authenticate: Basic\r\n");
+            peers::send(client, answer);
+        }
+    });
+    m_credential = user(u"local");
+    const ProxyCandidate way = route(server.port());
+    const auto attempt = [&] { return connectThroughHttp(way, {10s, &m_abort}).socket != nullptr; };
+    EXPECT_TRUE(attempt());
+    EXPECT_TRUE(attempt());
+    EXPECT_EQ(shown, 2);
+
+    // Both refusals count.
+    isKnown = false;
+    EXPECT_FALSE(attempt());
+    host::shiftClocks(2min, 2min);
+    EXPECT_FALSE(attempt());
+    EXPECT_EQ(shown, 3);
 }
 
 TEST_F(HttpConnector, connectsAgainWhenTheProxyHasClosed) {

@@ -6,6 +6,7 @@
 #include "runtime/clocks.h"
 #include "security/secure_text.h"
 #include "security/username_password_credential.h"
+#include "socket/socket_watch.h"
 #include "text/strings.h"
 #include "text/utf.h"
 
@@ -15,13 +16,17 @@ namespace net {
 namespace {
 
 constexpr size_t mostRecords = 50;
-constexpr int64_t aDay = 86400;
+using clocks::aDay;
 
 bool isSame(const std::shared_ptr<ICredential>& a, const std::shared_ptr<ICredential>& b) {
     const auto first = toUsernamePasswordCredential(a), second = toUsernamePasswordCredential(b);
     return a == b ||
            (first && second && first->getUsername() == second->getUsername() &&
             secureWideToUtf8(first->getPassword()) == secureWideToUtf8(second->getPassword()));
+}
+
+std::string sectionOf(const ProxyServer& proxy) {
+    return toLower(proxy.ToPacString());
 }
 
 }  // namespace
@@ -87,15 +92,13 @@ void KnownProxies::setCredential(const ProxyServer& proxy,
     write(proxy);
 }
 
-std::shared_ptr<ICredential> KnownProxies::beginLogon(const ProxyServer& proxy,
-                                                      const host::Wait& wait) {
+std::shared_ptr<ICredential> KnownProxies::beginLogon(const ProxyServer& proxy) {
     // A proxy refuses at once. When the password is right, the answer may take as long as the host
     // behind it.
     constexpr std::chrono::milliseconds patience = 5s;
     std::unique_lock lock(m_mutex);
-    const bool isLimited = wait.limit >= 0ms && wait.limit < patience;
-    host::waitFor(m_logonEnded, lock, {{isLimited ? wait.limit : patience, wait.abort}},
-                  [&] { return !at(proxy).isOnTrial; });
+    host::waitFor(m_logonEnded, lock, {{patience}},
+                  [&] { return !at(proxy).isOnTrial || SocketWatch::over(); });
     Record& record = at(proxy);
     const int64_t pause = record.refusals > 1 ? 1200 : 100;
     if (record.refusals > 0 && clocks::isRecent(record.refused, pause)) {
@@ -108,7 +111,8 @@ std::shared_ptr<ICredential> KnownProxies::beginLogon(const ProxyServer& proxy,
 }
 
 void KnownProxies::endLogon(const ProxyServer& proxy,
-                            const std::shared_ptr<ICredential>& credential, Outcome outcome) {
+                            const std::shared_ptr<ICredential>& credential, Outcome outcome,
+                            int refusals) {
     const std::lock_guard lock(m_mutex);
     Record& record = at(proxy);
     record.isOnTrial = false;
@@ -117,7 +121,7 @@ void KnownProxies::endLogon(const ProxyServer& proxy,
         return;
     record.isRight = outcome != Outcome::Refused;
     if (!record.isRight) {
-        ++record.refusals;
+        record.refusals += refusals;
         record.refused = clocks::wallSeconds();
         return write(proxy);
     }
@@ -134,7 +138,12 @@ void KnownProxies::endLogon(const ProxyServer& proxy,
 
 bool KnownProxies::mayLogOnInClear(const ProxyServer& proxy) {
     const std::lock_guard lock(m_mutex);
-    const Record& record = at(proxy);
+    Record& record = at(proxy);
+    // Whichever of the two times is wrong: the days begin anew.
+    if (const int64_t now = clocks::wallSeconds(); record.hidden > now) {
+        record.hidden = now;
+        write(proxy);
+    }
     return record.isClear || !clocks::isRecent(record.hidden, 3 * aDay);
 }
 
@@ -147,49 +156,26 @@ void KnownProxies::insistsOnHiding(const ProxyServer& proxy) {
     write(proxy);
 }
 
-bool KnownProxies::isUseless(const ProxyServer& proxy) {
-    const std::lock_guard lock(m_mutex);
-    return at(proxy).isUseless;
-}
-
-void KnownProxies::setUseless(const ProxyServer& proxy, bool isUseless) {
-    const std::lock_guard lock(m_mutex);
-    if (std::exchange(at(proxy).isUseless, isUseless) != isUseless)
-        write(proxy);
-}
-
 void KnownProxies::copyFactsTo(KnownProxies& other) {
-    const std::scoped_lock lock(m_mutex, other.m_mutex);
     for (const std::string& name : m_store->listSections()) {
-        const Record& ours = at(name);
-        Record& theirs = other.at(name);
-        theirs.hidden = ours.hidden;
-        theirs.isClear = ours.isClear;
-        if (isSame(theirs.credential, ours.credential)) {
-            theirs.refusals = ours.refusals;
-            theirs.refused = ours.refused;
-        }
-        other.write(name, theirs);
+        for (const char* const fact : {"hidden", "clear"})
+            other.m_store->setValue(fact, m_store->getValue(fact, {}, name), name);
     }
 }
 
-void KnownProxies::copyCredentialFrom(KnownProxies& other, const ProxyServer& proxy) {
-    const std::scoped_lock lock(m_mutex, other.m_mutex);
-    const Record& theirs = other.at(proxy);
-    Record& ours = at(proxy);
-    if (!theirs.credential || ours.isRight)
-        return;
-    const bool isStored = ours.isStored && isSame(ours.credential, theirs.credential);
-    ours = theirs;
-    ours.isStored = isStored;
-    write(proxy);
+void KnownProxies::offerCredential(const ProxyServer& proxy,
+                                   const std::shared_ptr<ICredential>& credential) {
+    const auto isWanted = [&] {
+        const std::lock_guard lock(m_mutex);
+        const Record& record = at(proxy);
+        return !record.credential || record.refusals > 0;
+    };
+    if (credential && isWanted())
+        setCredential(proxy, credential);
 }
 
 KnownProxies::Record& KnownProxies::at(const ProxyServer& proxy) {
-    return at(toLower(proxy.ToPacString()));
-}
-
-KnownProxies::Record& KnownProxies::at(const std::string& name) {
+    const std::string name = sectionOf(proxy);
     // What is stored can be read again.
     if (m_records.size() > mostRecords && !m_records.contains(name))
         std::erase_if(m_records, [](const auto& known) {
@@ -203,7 +189,6 @@ KnownProxies::Record& KnownProxies::at(const std::string& name) {
         record.refused = stringToInt64(m_store->getValue("refused", {}, name));
         record.hidden = stringToInt64(m_store->getValue("hidden", {}, name));
         record.isClear = m_store->getInt("clear", 0, name) != 0;
-        record.isUseless = m_store->getInt("useless", 0, name) != 0;
         record.credential = readProxyCredential(*m_store, name, m_protectionLevel);
         record.isRead = true;
     } catch (const std::exception& error) {
@@ -212,24 +197,23 @@ KnownProxies::Record& KnownProxies::at(const std::string& name) {
     return record;
 }
 
-void KnownProxies::write(const ProxyServer& proxy) {
-    const std::string name = toLower(proxy.ToPacString());
-    write(name, at(name));
-}
-
-void KnownProxies::write(const std::string& name, Record& record) try {
-    if (m_store->listKeys(name).empty())
+void KnownProxies::write(const ProxyServer& proxy) try {
+    const std::string name = sectionOf(proxy);
+    Record& record = at(proxy);
+    if (m_store->listKeys(name).empty()) {
         makeRoom();
+        record.isStored = !record.credential;  // it may have made room for others
+    }
     m_store->setInt("refusals", record.refusals, name);
     m_store->setValue("refused", std::to_string(record.refused), name);
     m_store->setValue("hidden", std::to_string(record.hidden), name);
     m_store->setInt("clear", record.isClear, name);
-    m_store->setInt("useless", record.isUseless, name);
     if (!record.isStored)
         record.isStored =
             writeProxyCredential(*m_store, name, record.credential, m_protectionLevel);
 } catch (const std::exception& error) {
-    LOG(SOCK_PROXY, ERROR) << "can't store what is known of " << name << " -- " << error.what();
+    LOG(SOCK_PROXY, ERROR) << "can't store what is known of " << proxy.ToURI() << " -- "
+                           << error.what();
 }
 
 // Forgets what is worth least. A password can't be found again.

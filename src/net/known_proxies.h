@@ -8,14 +8,13 @@
 #include <string_view>
 
 #include "config/config_db.h"
-#include "host/wait.h"
 #include "security/credential.h"
 #include "socket/proxy_server.h"
 
 namespace net {
 
 // What is remembered of each proxy, whichever host lies behind it: its password, whether it has
-// refused that one, how it lets us log on, and whether anything comes through it.
+// refused that one, and how it lets us log on.
 //
 // It lies in a settings store. What can't be stored is kept in memory. Any thread may call.
 class KnownProxies {
@@ -32,24 +31,21 @@ public:
 
     // The credential to log on with. After a refusal there is none for a while, as more attempts
     // would lock the user's account. Say what came of it with endLogon(): until then other threads
-    // wait a moment, unless the password is known to be right.
-    std::shared_ptr<ICredential> beginLogon(const ProxyServer& proxy, const host::Wait& wait);
+    // wait a moment, unless the password is known to be right or their SocketWatch ends.
+    std::shared_ptr<ICredential> beginLogon(const ProxyServer& proxy);
     void endLogon(const ProxyServer& proxy, const std::shared_ptr<ICredential>& credential,
-                  Outcome outcome);
+                  Outcome outcome, int refusals = 1);
 
     // Whether it may have the password as it is. Not for some days after the proxy has insisted on
     // a logon that hides it, as somebody else may answer under its name.
     bool mayLogOnInClear(const ProxyServer& proxy);
     void insistsOnHiding(const ProxyServer& proxy);
 
-    // Whether it connects, and then nothing comes through.
-    bool isUseless(const ProxyServer& proxy);
-    void setUseless(const ProxyServer& proxy, bool isUseless);
-
-    // For a process that mustn't see the passwords: all but those.
+    // For a process that mustn't see the passwords: how the proxies let us log on. The other is
+    // new.
     void copyFactsTo(KnownProxies& other);
-    // Takes the other's password, unless the proxy has accepted the one that is there.
-    void copyCredentialFrom(KnownProxies& other, const ProxyServer& proxy);
+    // Takes a password from somebody who may be wrong: only where there is none, or a refused one.
+    void offerCredential(const ProxyServer& proxy, const std::shared_ptr<ICredential>& credential);
 
 private:
     struct Record {
@@ -58,7 +54,6 @@ private:
         int64_t refused = 0;
         int64_t hidden = 0;    // when it last let us log on without showing the password, or had to
         bool isClear = false;  // the last logon that worked showed it
-        bool isUseless = false;
 
         bool isRead = false;
         bool isStored = true;    // the credential
@@ -66,10 +61,7 @@ private:
         bool isOnTrial = false;  // a thread is logging on with it
     };
 
-    // By the name of its section.
-    Record& at(const std::string& name);
     Record& at(const ProxyServer& proxy);
-    void write(const std::string& name, Record& record);
     void write(const ProxyServer& proxy);
     void makeRoom();
 
@@ -77,7 +69,7 @@ private:
     const char m_protectionLevel;
     std::mutex m_mutex;
     std::condition_variable m_logonEnded;
-    std::map<std::string, Record> m_records;
+    std::map<std::string, Record> m_records;  // by the name of their section
 };
 
 // The password is UTF-8, and zeroed.

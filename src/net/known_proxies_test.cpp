@@ -30,7 +30,7 @@ TEST_F(KnownProxiesTest, keepsInMemoryWhatCannotBeStored) {
     {
         const host::FileSizeLimit fullDisk(0);
         known.setCredential(m_proxy, user("x"));
-        EXPECT_TRUE(known.beginLogon(m_proxy, {}));
+        EXPECT_TRUE(known.beginLogon(m_proxy));
         known.endLogon(m_proxy, known.credential(m_proxy), Outcome::AcceptedInClear);
         EXPECT_TRUE(known.credential(m_proxy));
     }
@@ -43,9 +43,9 @@ TEST_F(KnownProxiesTest, remembersARefusalAfterARestart) {
     KnownProxies known = open();
     known.setCredential(m_proxy, user("x"));
     known.endLogon(m_proxy, user("x"), Outcome::Refused);
-    EXPECT_FALSE(open().beginLogon(m_proxy, {}));
+    EXPECT_FALSE(open().beginLogon(m_proxy));
     host::shiftClocks(2min, 0s);
-    EXPECT_TRUE(open().beginLogon(m_proxy, {}));
+    EXPECT_TRUE(open().beginLogon(m_proxy));
 }
 
 TEST_F(KnownProxiesTest, tellsAnotherProcessNoPasswordAndTakesOneOnlyForWantOfIts) {
@@ -58,24 +58,25 @@ TEST_F(KnownProxiesTest, tellsAnotherProcessNoPasswordAndTakesOneOnlyForWantOfIt
     EXPECT_FALSE(other.credential(m_proxy));
     EXPECT_FALSE(other.mayLogOnInClear(m_proxy));
 
+    // Also before the proxy has been asked again.
     const auto theirs = user("y");
-    other.setCredential(m_proxy, theirs);
-    known.copyCredentialFrom(other, m_proxy);
-    EXPECT_NE(known.credential(m_proxy), theirs);
-    known.endLogon(m_proxy, user("x"), Outcome::Refused);
-    known.copyCredentialFrom(other, m_proxy);
-    EXPECT_EQ(known.credential(m_proxy), theirs);
-    EXPECT_TRUE(open().beginLogon(m_proxy, {}));
+    KnownProxies restarted = open();
+    restarted.offerCredential(m_proxy, theirs);
+    EXPECT_NE(restarted.credential(m_proxy), theirs);
+    restarted.endLogon(m_proxy, user("x"), Outcome::Refused);
+    restarted.offerCredential(m_proxy, theirs);
+    EXPECT_EQ(restarted.credential(m_proxy), theirs);
+    EXPECT_TRUE(open().beginLogon(m_proxy));
 }
 
 TEST_F(KnownProxiesTest, forgetsThoseWithoutAPasswordFirst) {
     KnownProxies known = open();
     known.setCredential(m_proxy, user("x"));
     for (int i = 0; i < 60; ++i)
-        known.setUseless(ProxyServer::FromString("p" + std::to_string(i) + ":1"), true);
+        known.insistsOnHiding(ProxyServer::FromString("p" + std::to_string(i) + ":1"));
     EXPECT_EQ(m_store.listSections("Known").size(), 50);
     EXPECT_TRUE(open().credential(m_proxy));
-    EXPECT_TRUE(open().isUseless(ProxyServer::FromString("p59:1")));
+    EXPECT_FALSE(open().mayLogOnInClear(ProxyServer::FromString("p59:1")));
 }
 
 }  // namespace

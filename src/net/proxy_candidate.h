@@ -11,7 +11,7 @@
 struct ProxyCandidate {
     net::ProxyServer proxy;
     net::HostPortPair destination;
-    std::shared_ptr<net::KnownProxies> known;  // for logging on; may be empty
+    std::shared_ptr<net::KnownProxies> known = {};  // for logging on; set when it is tried
 
     // For sets without repetition. Here host names differ in the case of their letters.
     bool operator<(const ProxyCandidate& other) const {

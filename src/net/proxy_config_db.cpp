@@ -6,6 +6,7 @@
 
 #include "log/log.h"
 #include "net/connect_job.h"
+#include "socket/failing_peers.h"
 #include "text/strings.h"
 
 using net::HostPortPair;
@@ -129,7 +130,7 @@ std::vector<ProxyCandidate> ProxyConfigDB::buildCandidates(
     const auto addKind = [&](EntryKind kind) {
         for (const HostPortPair& destination : destinations) {
             for (const ProxyConfigEntry& entry : Get(destination, kind))
-                add({entry.proxy, destination, m_known});
+                add({entry.proxy, destination});
         }
     };
     addKind(GlobalManual);
@@ -138,10 +139,9 @@ std::vector<ProxyCandidate> ProxyConfigDB::buildCandidates(
     // Before proxies that a network may have named which the machine has left since.
     const ProxyServer direct{ProxyServer::Direct, {}};
     for (const HostPortPair& destination : destinations)
-        add({direct, destination, m_known});
+        add({direct, destination});
     addKind(Detected);
-    std::ranges::stable_partition(
-        routes, [&](const ProxyCandidate& route) { return !m_known->isUseless(route.proxy); });
+    net::putFailingLast(routes, [](const ProxyCandidate& route) { return route.proxy.ToURI(); });
     return routes;
 }
 
@@ -174,7 +174,7 @@ void ProxyConfigDB::copyEntriesFrom(AConfigDB& other, const std::vector<HostPort
                 const auto entry = theirs.read(section);
                 if (!entry)
                     continue;
-                m_known->copyCredentialFrom(*theirs.known(), entry->proxy);
+                m_known->offerCredential(entry->proxy, entry->credential);
                 Add(destination, kind, {entry->proxy, nullptr});
             }
         }
@@ -236,7 +236,7 @@ void ProxyConfigDB::rewriteDetected(const std::string& section,
     m_store.deleteSection(section);
     std::set<ProxyCandidate> written;
     for (const ProxyConfigEntry& entry : entries) {
-        if (written.insert({entry.proxy, {}, nullptr}).second)
+        if (written.insert({entry.proxy, {}}).second)
             write(joinSections(section, std::to_string(written.size())), entry);
     }
 }

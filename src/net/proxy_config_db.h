@@ -47,7 +47,7 @@ public:
     void Add(const net::HostPortPair& destination, EntryKind kind, const ProxyConfigEntry& entry);
 
     // All routes worth trying, the most promising first: proxies that were entered or worked last,
-    // the direct ones, proxies that were detected, and useless ones.
+    // the direct ones, proxies that were detected, and last those that failed.
     std::vector<ProxyCandidate> buildCandidates(
         const std::vector<net::HostPortPair>& destinations) const;
     // The one for all destinations, and what led to any of them last: that may be the way to the

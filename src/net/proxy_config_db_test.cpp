@@ -46,8 +46,7 @@ protected:
     std::vector<std::string> routes(const std::vector<HostPortPair>& destinations) {
         std::vector<std::string> texts;
         for (const ProxyCandidate& route : open().buildCandidates(destinations))
-            texts.push_back(route.destination.host() + ": " +
-                            describe(route.proxy, route.known->credential(route.proxy)));
+            texts.push_back(route.destination.host() + ": " + route.proxy.ToPacString());
         return texts;
     }
     void add(ProxyConfigDB::EntryKind kind, const std::string& proxy,

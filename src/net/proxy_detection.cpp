@@ -123,7 +123,7 @@ bool CConnectionFactory::proxyDetectAsConsoleUser(const Hosts& hosts, int timeou
         handed.Add({}, ProxyConfigDB::GlobalManual, {entry.proxy, nullptr});
         for (const HostPortPair& destination : destinations) {
             if (entry.credential)
-                own.routes.push_back({entry.proxy, destination, m_known});
+                own.routes.push_back({entry.proxy, destination});
         }
     }
     const host::Wait half{std::chrono::seconds(timeoutSeconds) / 2};

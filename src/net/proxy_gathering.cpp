@@ -102,7 +102,7 @@ struct ScriptRun {
             return false;
         }
         for (const ProxyServer& proxy : *proxies) {
-            ProxyCandidate route{proxy, destination, {}};
+            ProxyCandidate route{proxy, destination};
             if (!known.insert(route).second)
                 continue;
             if (share == 0) {
@@ -162,7 +162,7 @@ void GetProxyConfig(const std::vector<HostPortPair>& destinations, GatheredRoute
                                       << "] for host [" << destination.ToString() << "]";
                 continue;
             }
-            ProxyCandidate route{proxy, destination, {}};
+            ProxyCandidate route{proxy, destination};
             if (known.insert(route).second)
                 gathered.routes.push_back(std::move(route));
         }

@@ -51,7 +51,7 @@ void ProxyLogon::moveTo(Scheme scheme) {
 
 void ProxyLogon::end(Outcome outcome) {
     if (m_known && m_credential)
-        m_known->endLogon(m_proxy, m_credential, outcome);
+        m_known->endLogon(m_proxy, m_credential, outcome, m_attempts);
     m_credential.reset();
 }
 
@@ -83,15 +83,15 @@ void ProxyLogon::readOffers(const std::vector<std::string>& offers) {
     }
 }
 
-bool ProxyLogon::choose(const std::vector<std::string>& offers, const host::Wait& wait) {
+bool ProxyLogon::choose(const std::vector<std::string>& offers) {
     if (m_isShown) {
-        end(Outcome::Refused);
-        moveTo(None);
-        return false;
+        // Another way to hide it would only be one more guess. But some proxies know accounts that
+        // are good for Basic alone.
+        m_failed |= m_scheme == Basic ? Basic : Negotiate | NTLM;
     }
     readOffers(offers);
     if (m_known && !std::exchange(m_hasBegun, true))
-        m_credential = m_known->beginLogon(m_proxy, wait);
+        m_credential = m_known->beginLogon(m_proxy);
 
     if (!(m_offered & m_scheme)) {
         LOG(SOCK_PROXY, DBG3) << "HTTP: Proxy no longer supports " << int(m_scheme);
@@ -100,6 +100,8 @@ bool ProxyLogon::choose(const std::vector<std::string>& offers, const host::Wait
     }
     while (m_scheme & m_failed)
         moveTo(nextScheme(m_scheme, m_offered));
+    if (m_scheme == None && m_attempts > 0)
+        end(Outcome::Refused);
     return m_scheme != None;
 }
 
@@ -126,6 +128,7 @@ bool ProxyLogon::answer(WipedVector<char>& authorization) {
 
 std::string ProxyLogon::nextToken() {
     if (!m_context) {
+        ++m_attempts;  // also when no words come of it: Kerberos shows the password to the domain
         const GSS::OID mechanism = m_scheme == NTLM ? GSS::mechNTLM() : GSS::mechSPNEGO();
         m_context = std::make_unique<GSS::SSPIContext>(
             GSS::SSPIManager().createCredential(GSS::InitiateOnly, m_credential, mechanism),
@@ -154,6 +157,7 @@ bool ProxyLogon::answerBasic(WipedVector<char>& authorization) {
     append(authorization, "Basic ");
     append(authorization, encoded);
     host::wipe(encoded.data(), encoded.size());
+    ++m_attempts;
     m_isShown = true;
     return true;
 }

@@ -6,7 +6,6 @@
 #include <string_view>
 #include <vector>
 
-#include "host/wait.h"
 #include "net/gss/sspi_context.h"
 #include "net/known_proxies.h"
 #include "security/credential.h"
@@ -16,8 +15,8 @@
 // "Proxy-Authenticate" headers; ours go into "Proxy-Authorization".
 //
 // Schemes are tried in the order below, each until it has nothing more to say, but a password that
-// was refused isn't shown again. A logon may take several requests, and so this object lives as
-// long as the conversation with the proxy.
+// was refused is shown once more at most, by Basic. A logon may take several requests, and so this
+// object lives as long as the conversation with the proxy.
 class ProxyLogon {
 public:
     enum Scheme : unsigned { None = 0, Negotiate = 1, NTLM = 2, Basic = 4 };
@@ -32,7 +31,7 @@ public:
 
     // Finds the scheme to go on with after a refusal. False when none is left. It may wait for what
     // another thread hears of the same password.
-    bool choose(const std::vector<std::string>& offers, const host::Wait& wait = {});
+    bool choose(const std::vector<std::string>& offers);
 
     // The next words, which may be none. False when the credential is of no use.
     bool answer(security::WipedVector<char>& authorization);
@@ -64,6 +63,7 @@ private:
     std::shared_ptr<ICredential> m_credential;  // from the first refusal on
     bool m_hasBegun = false;
     bool m_isShown = false;  // so the next refusal is one of the password
+    int m_attempts = 0;      // with the password
     Scheme m_scheme = Negotiate;
     unsigned m_offered = None, m_failed = None;   // sets of schemes
     std::map<Scheme, std::string> m_challenges;   // of the last refusal

@@ -8,15 +8,13 @@
 #include <cerrno>
 #include <charconv>
 #include <cstring>
-#include <map>
 #include <memory>
-#include <mutex>
 
 #include "config/site_settings.h"
 #include "host/socket_error.h"
 #include "log/log.h"
 #include "platform/environment.h"
-#include "runtime/clocks.h"
+#include "socket/failing_peers.h"
 #include "text/strings.h"
 
 using host::SocketError;
@@ -184,40 +182,6 @@ std::string addressToString(const SocketAddress& address) {
     return {};
 }
 
-namespace {
-
-// When addresses were found to fail, by the monotonic clock.
-struct Failures {
-    std::mutex mutex;
-    std::map<std::string, int64_t> times;
-};
-
-Failures& failures() {
-    static Failures& failures = *new Failures;
-    return failures;
-}
-
-void putFailedLast(std::vector<SocketAddress>& addresses) {
-    using clocks::aDay;
-    Failures& failed = failures();
-    const std::lock_guard lock(failed.mutex);
-    const int64_t now = clocks::monotonicMicroseconds();
-    std::erase_if(failed.times,
-                  [&](const auto& entry) { return now - entry.second > aDay * 1000000; });
-    std::ranges::stable_sort(addresses, {}, [&](const SocketAddress& address) {
-        const auto found = failed.times.find(addressToString(address));
-        return found == failed.times.end() ? 0 : found->second;
-    });
-}
-
-}  // namespace
-
-void AddressList::tryLast(const std::string& address) {
-    Failures& failed = failures();
-    const std::lock_guard lock(failed.mutex);
-    failed.times[address] = clocks::monotonicMicroseconds();
-}
-
 AddressList AddressList::lookup(const std::string& host, Family family) {
     constexpr size_t longestHost = 4096;
     AddressList list;
@@ -234,7 +198,7 @@ AddressList AddressList::lookup(const std::string& host, Family family) {
     const std::unique_ptr<addrinfo, decltype(&freeaddrinfo)> owner(first, freeaddrinfo);
     for (const addrinfo* entry = first; entry; entry = entry->ai_next)
         list.addresses.emplace_back(entry->ai_addr, entry->ai_addrlen);
-    putFailedLast(list.addresses);
+    putFailingLast(list.addresses, addressToString);
     return list;
 }
 

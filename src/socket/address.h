@@ -55,16 +55,13 @@ struct SocketAddress {
 
 std::string addressToString(const SocketAddress& address);  // without the port
 
-// What a host name stands for, in the order in which to try it.
+// What a host name stands for, in the order in which to try it: see also failing_peers.h.
 struct AddressList {
     enum Family { Any = 0, IPv4 = 1, IPv6 = 2 };
 
     static Family defaultFamily() { return isIPv6Enabled() ? Any : IPv4; }
     // Asks the system, which may take as long as its DNS servers do.
     static AddressList lookup(const std::string& host, Family family);
-    // For a day lookup() puts this address behind others of its name: it takes connections and then
-    // fails. Of several the one that failed last comes last.
-    static void tryLast(const std::string& address);
 
     std::vector<SocketAddress> addresses;  // with port 0
     int status = 0;                        // why there are none, as a host::SocketError

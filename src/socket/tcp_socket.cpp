@@ -9,6 +9,7 @@
 #include <limits>
 
 #include "host/socket_error.h"
+#include "socket/failing_peers.h"
 #include "socket/socket_watch.h"
 
 using host::SocketError;
@@ -292,7 +293,7 @@ void CTCPSocket::setTargetHost(const std::string& host, uint16_t port) {
 
 void CTCPSocket::tryPeerLast() const {
     if (m_connected && SocketWatch::over() != host::Error::Cancelled)
-        net::AddressList::tryLast(m_ends.peerAddress);
+        net::setFailing(m_ends.peerAddress);
 }
 
 void CTCPSocket::close() {

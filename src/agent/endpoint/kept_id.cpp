@@ -30,10 +30,10 @@ std::string KeptId::get() const {
 
     std::string id = read();
     if (id.empty()) {
-        const auto [entry, isNew] = left.ids.try_emplace(name);
+        const bool isNew = !left.ids.contains(name);
         if (isNew)
-            entry->second = {*this, make()};
-        id = entry->second.second;
+            left.ids.emplace(name, std::pair(*this, make()));
+        id = left.ids.at(name).second;
         if (!store(id)) {
             if (isNew)
                 LOG(UTIL, ERROR) << "can't store the " << name << " yet";

@@ -89,14 +89,14 @@ void AccountRequests::perform(Task request) {
             runLogged(request);
             answer([this] {
                 if (--m_unanswered == 0)
-                    eventWorking.emit(false);
+                    eventWorkingChanged.emit();
             });
         },
         mostWaiting);
     if (!isTaken)
         throw std::runtime_error("too many requests about accounts");
     if (m_unanswered++ == 0)
-        eventWorking.emit(true);
+        eventWorkingChanged.emit();
 }
 
 void AccountRequests::afterwards(Task call) {

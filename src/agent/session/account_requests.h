@@ -20,8 +20,10 @@ class AccountRequests {
 public:
     AccountRequests(ThinHarlenClientSession& session, ev::ContextInterface& sessionContext);
 
-    // On the session's thread: whether the appliance waits for an answer from now on.
-    signals::signal<bool> eventWorking;
+    // Whether the appliance waits for an answer. The event comes when that changes. Both are for
+    // the session's thread.
+    bool isWorking() const { return m_unanswered > 0; }
+    signals::signal<> eventWorkingChanged;
 
     // Calls on the session's thread, as soon as everything that was asked before has its answer.
     void afterwards(Task call);

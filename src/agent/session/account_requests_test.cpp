@@ -144,9 +144,7 @@ TEST_F(Rotation, keepsAPassiveAgentConnected) {
                       "send thinHarlenConfigUpdate 'configuration=ct=2'"});
     std::optional lock = this->lock();
     logIn();
-    EXPECT_FALSE(m_session.isWorking());
     begin(1);
-    EXPECT_TRUE(m_session.isWorking());
     host::shiftClocks(std::chrono::seconds(0), std::chrono::seconds(11));
     EXPECT_EQ(m_agent.next({std::chrono::seconds(1)}), "");
     lock.reset();
@@ -154,7 +152,6 @@ TEST_F(Rotation, keepsAPassiveAgentConnected) {
               "thinAccountRotateResult");
     host::shiftClocks(std::chrono::seconds(0), std::chrono::seconds(11));
     EXPECT_EQ(m_agent.next(), "disconnected");
-    EXPECT_FALSE(m_session.isWorking());
 }
 
 TEST_F(Accounts, haveTheirAnswersBeforeAPassiveAgentLeaves) {

@@ -61,19 +61,16 @@ std::string withManualProxy(const std::string& startInfo, CConnectionFactory& fa
 }  // namespace
 
 ThinHarlenClientHandler::ThinHarlenClientHandler(HarlenClientLogicInterface& logic,
-                                                 HarlenClientEvents& events, Worker& wakeups,
-                                                 std::atomic<bool>& isWorking)
+                                                 HarlenClientEvents& events, Worker& wakeups)
     : ThinMessageProtocolHandler(60'000),
       m_logic(logic),
       m_events(events),
       m_wakeups(wakeups),
-      m_isWorking(isWorking),
       m_settings(logic.settings()) {
     m_config.connectionType.set(HarlenClientConnectionType::Active);
 }
 
 ThinHarlenClientHandler::~ThinHarlenClientHandler() {
-    m_isWorking = false;
     if (eventLoop())
         eventLoop()->stop();
 }
@@ -143,10 +140,7 @@ void ThinHarlenClientHandler::listenToAll() {
     if (m_accounts)
         return;
     m_accounts = std::make_unique<AccountRequests>(m_session, eventLoop()->runnableContext());
-    m_accounts->eventWorking.connect(&m_slots, [this](bool isWorking) {
-        m_isWorking = isWorking;
-        limitSilence();
-    });
+    m_accounts->eventWorkingChanged.connect(&m_slots, [this] { limitSilence(); });
 
     using Self = ThinHarlenClientHandler;
     listen(m_session.harlen.eventStartSession, &Self::onStartSession);
@@ -293,7 +287,7 @@ void ThinHarlenClientHandler::leave() {
 // A passive agent soon leaves an appliance that is silent, unless that waits for an answer.
 void ThinHarlenClientHandler::limitSilence() {
     if (isPassive())
-        setStreamReadTimeout(m_isWorking ? m_pingPeriod + 30'000 : 10'000);
+        setStreamReadTimeout(m_accounts->isWorking() ? m_pingPeriod + 30'000 : 10'000);
 }
 
 void ThinHarlenClientHandler::onSendUnharlToServer() {

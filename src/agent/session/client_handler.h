@@ -1,6 +1,5 @@
 #pragma once
 
-#include <atomic>
 #include <cstdint>
 #include <memory>
 #include <string>
@@ -23,9 +22,8 @@ namespace harlen {
 class ThinHarlenClientHandler : public ThinMessageProtocolHandler {
 public:
     // All have to outlive it. `wakeups` goes on waking machines when the connection has ended.
-    // `isWorking` tells whether the appliance waits for the answer to a request.
     ThinHarlenClientHandler(HarlenClientLogicInterface& logic, HarlenClientEvents& events,
-                            Worker& wakeups, std::atomic<bool>& isWorking);
+                            Worker& wakeups);
     ~ThinHarlenClientHandler() override;
 
     void onStart(laspio::Stream& stream) override;
@@ -66,7 +64,6 @@ private:
     HarlenClientLogicInterface& m_logic;
     HarlenClientEvents& m_events;
     Worker& m_wakeups;
-    std::atomic<bool>& m_isWorking;
     HarlenClientSettings& m_settings;
     ThinHarlenClientSession m_session;
     wire::HarlenClientConfig m_config;  // as all updates together have it

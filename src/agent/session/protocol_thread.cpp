@@ -18,7 +18,8 @@ HarlenClientProtocolThread::HarlenClientProtocolThread(HarlenClientLogicInterfac
     });
     m_events.eventTimeout.connect(&m_slots, [this] {
         constexpr int64_t soon = 300;
-        m_isNodeSilent = m_loginTime && clocks::monotonicSeconds() - *m_loginTime < soon;
+        if (m_loginTime && clocks::monotonicSeconds() - *m_loginTime < soon)
+            m_loginTime.reset();
     });
     m_events.eventUpgradeRequested.connect(
         &m_slots, [this](const std::string& name, bool reset) { onUpgradeRequested(name, reset); });
@@ -83,7 +84,6 @@ void HarlenClientProtocolThread::run() {
         }
 
         m_loginTime.reset();
-        m_isNodeSilent = false;
         m_events.eventConnectionState.emit(HarlenClientState::Connecting);
         try {
             serve(hosts[next]);
@@ -91,7 +91,7 @@ void HarlenClientProtocolThread::run() {
             LOG(HARLEN_CLIENT, ERROR)
                 << "caught exception in connection thread -- ignoring -- " << error.what();
         }
-        if (!m_loginTime || m_isNodeSilent || m_logic.isConnectionThresholdExceeded())
+        if (!m_loginTime || m_logic.isConnectionThresholdExceeded())
             next = (next + 1) % hosts.size();
         {
             const std::lock_guard lock(m_mutex);
@@ -154,7 +154,7 @@ void HarlenClientProtocolThread::serve(const std::string& host) {
         std::make_unique<laspio::TCPStream>(std::move(socket)));
     connection->setName("HarlenClient");
     connection->addProtocolHandler(
-        std::make_unique<ThinHarlenClientHandler>(m_logic, m_events, m_wakeups, m_isWorking));
+        std::make_unique<ThinHarlenClientHandler>(m_logic, m_events, m_wakeups));
     m_eventLoop.addConnection(std::move(connection));
     // As an event, since the loop forgets a stop() that comes before it runs.
     const std::stop_callback stopLoop(AThread::current().stopToken(), [this] {
@@ -163,9 +163,7 @@ void HarlenClientProtocolThread::serve(const std::string& host) {
     m_eventLoop.run();
     if (!m_loginTime && AThread::current().isStopRequested())
         return;
-    m_logic.processInterface().connectionFactory().judgeConnection(host, bool(m_loginTime));
-    if (!m_loginTime)
-        net::AddressList::tryLast(peer);
+    m_logic.processInterface().connectionFactory().judgeConnection(host, peer, bool(m_loginTime));
 }
 
 void HarlenClientProtocolThread::onEndpointJobRequested(const std::string& job) {

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <atomic>
 #include <condition_variable>
 #include <memory>
 #include <mutex>
@@ -48,10 +47,6 @@ public:
     void uploadStats(const wire::HarlenClient& record,
                      const HarlenClientEvents::StatsSelection& selection);
 
-    // Whether the appliance waits for the answer to a request, as for new passwords. The connection
-    // should last as long.
-    bool isWorking() const { return m_isWorking; }
-
     // Where it tries to connect, one after the other.
     std::vector<std::string> applianceHosts() const;
     // The appliance of the present connection, or else of the last one.
@@ -76,11 +71,8 @@ private:
     bool m_isConnectRequested = false;
     std::string m_connectedHost;
 
-    std::atomic<bool> m_isWorking = false;
-
     // Of the thread itself
-    std::optional<int64_t> m_loginTime;  // monotonic seconds; none: the last attempt failed
-    bool m_isNodeSilent = false;         // soon after it has let the agent in
+    std::optional<int64_t> m_loginTime;  // monotonic seconds; none: the last attempt was no success
     std::unique_ptr<HarlenClientUpgradeThread> m_upgradeThread;
 
     Worker m_wakeups{"wakeup"};  // of other machines
