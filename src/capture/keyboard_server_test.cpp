@@ -226,6 +226,17 @@ TEST_F(RealKeyboard, LetsALentKeyKeepItsMeaningForAWhile) {
     }
 }
 
+TEST_F(RealKeyboard, GivesLentKeysBack) {
+    constexpr char16_t first = 0x430, last = 0x43A;
+    {
+        const auto other = host::makeKeyboard();
+        for (char16_t character = first; character < last; ++character)
+            other->send({.character = character, .down = true});
+    }
+    for (char16_t character = first; character < last; ++character)
+        EXPECT_EQ(keyboard->keyOf(character, 0), -1);
+}
+
 // What stays down repeats for ever.
 TEST_F(RealKeyboard, LeavesNothingDown) {
     const auto held = [this] {

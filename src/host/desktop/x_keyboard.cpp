@@ -205,7 +205,8 @@ XKeyboard::~XKeyboard() {
         if (lent.symbol)
             assign(lent.code, noSymbol);
     }
-    xcb_flush(m_server.connection());
+    // The server drops what it hasn't read when a connection ends.
+    m_server.reply<xcb_get_input_focus_reply_t>(xcb_get_input_focus(m_server.connection()));
 }
 
 void XKeyboard::assign(uint8_t code, xcb_keysym_t symbol) {
