@@ -54,8 +54,8 @@ TEST_F(KeyboardServer, FindsTheKeyOfACharacter) {
     EXPECT_EQ(type(' '), "+32");
     EXPECT_EQ(type(0xFFBD), "+187");  // the keypad's "="
     keyboard.toggled = {20};
-    EXPECT_EQ(type('b'), "+16 +66 -66 -16");
-    EXPECT_EQ(type('B'), "+66 -66");
+    EXPECT_EQ(type('b'), "+20 -20 +66 -66 +20 -20");
+    EXPECT_EQ(type('%'), "+16 +20 -20 +53 -53 +20 -20 -16");
 }
 
 TEST_F(KeyboardServer, KnowsWhatIsSpecialAboutLayouts) {

@@ -268,13 +268,9 @@ void XKeyboard::type(char16_t character) {
                                ? 0x10000 + ((m_highSurrogate & 0x3FFU) << 10 | (character & 0x3FFU))
                                : character;
     const uint8_t code = lend(whole <= 0xFF ? whole : unicodeSymbol | whole);
-    // Caps Lock would change a letter of a lent key, too.
-    const uint8_t lock = isOn(XCB_MOD_MASK_LOCK) ? codeOf(capsLock, false) : 0;
-    for (const uint8_t key : {lock, code, lock}) {
-        if (key) {
-            fake(XCB_KEY_PRESS, key);
-            fake(XCB_KEY_RELEASE, key);
-        }
+    if (code) {
+        fake(XCB_KEY_PRESS, code);
+        fake(XCB_KEY_RELEASE, code);
     }
 }
 
@@ -350,8 +346,7 @@ char16_t XKeyboard::characterOf(int key, int modifiers, uint16_t) {
     if (modifiers & (Control | Alt) || !m_server.open())
         return 0;
     const KeyMap map(m_server, m_lent);
-    const bool isLetter = key >= 'A' && key <= 'Z';
-    return map.character(key, bool(modifiers & Shift) != (isLetter && modifiers & CapsLock));
+    return map.character(key, modifiers & Shift);
 }
 
 uint8_t XKeyboard::scanCodeOf(int key, uint16_t) {
