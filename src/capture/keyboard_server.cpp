@@ -95,6 +95,8 @@ class KeyboardServerWin32::Modifiers {
 public:
     explicit Modifiers(KeyboardServerWin32& server) : m_server(server) {}
     ~Modifiers() {
+        if (m_wasCapsLockOn)
+            m_server.strike(capsLock | extended);
         for (auto change = m_changed.rbegin(); change != m_changed.rend(); ++change)
             m_server.sendKey(change->first, !change->second);
     }
@@ -105,6 +107,13 @@ public:
     void release(std::initializer_list<uint32_t> codes) {
         for (const uint32_t code : codes)
             change(code, false);
+    }
+    // What it makes of a key depends on the layout: "Ö" of "ö", nothing of ":", and no Shift brings
+    // "ß" back.
+    void turnCapsLockOff() {
+        m_wasCapsLockOn = m_server.m_keyboard.isToggled(capsLock);
+        if (m_wasCapsLockOn)
+            m_server.strike(capsLock | extended);
     }
 
 private:
@@ -117,6 +126,7 @@ private:
 
     KeyboardServerWin32& m_server;
     std::vector<std::pair<uint32_t, bool>> m_changed;
+    bool m_wasCapsLockOn = false;
 };
 
 void KeyboardServerWin32::attach(ev::ContextInterface* context) {
@@ -275,7 +285,6 @@ bool KeyboardServerWin32::typeByKey(int mapped, uint32_t character, uint16_t lay
     const uint8_t key = uint8_t(mapped);
     const uint32_t code = key | uint32_t(m_keyboard.scanCodeOf(key, layout)) << 16;
     const int needed = (mapped & modifierBits) >> 8;
-    const bool isCapsLockOn = m_keyboard.isToggled(capsLock);
     const int held = (isAnyDown({shift, leftShift, rightShift}) ? Keyboard::Shift : 0) |
                      (isAnyDown({control, leftControl, rightControl}) ? Keyboard::Control : 0) |
                      (isAnyDown({alt, leftAlt, rightAlt}) ? Keyboard::Alt : 0);
@@ -285,7 +294,8 @@ bool KeyboardServerWin32::typeByKey(int mapped, uint32_t character, uint16_t lay
         isLetterOrDigit(character) && !isAltGr &&
         (held & (Keyboard::Control | Keyboard::Alt) || isAnyDown({leftWindows, rightWindows}));
     // A key that is held goes up, whatever has become of the modifiers since.
-    if (isShortcut || (needed == held && !isCapsLockOn) || (!down && isHeld(key))) {
+    if (isShortcut || (needed == held && !m_keyboard.isToggled(capsLock)) ||
+        (!down && isHeld(key))) {
         sendKey(code, down);
         return true;
     }
@@ -304,15 +314,15 @@ bool KeyboardServerWin32::typeByKey(int mapped, uint32_t character, uint16_t lay
 
     bool needsShift = needed & Keyboard::Shift;
     bool changesShift = true;
-    if (isCapsLockOn || mapped & mustCheckLive) {
-        const int live = (held & Keyboard::Shift) | (isCapsLockOn ? Keyboard::CapsLock : 0);
-        changesShift = m_keyboard.characterOf(key, live, layout) != character;
+    if (mapped & mustCheckLive) {
+        changesShift = m_keyboard.characterOf(key, held & Keyboard::Shift, layout) != character;
         needsShift = !needsShift;
     }
     if (changesShift && needsShift)
         modifiers.press(shift);
     else if (changesShift)
         modifiers.release({rightShift | extended, leftShift, shift});
+    modifiers.turnCapsLockOff();
     strike(code);
     return true;
 }
@@ -323,6 +333,8 @@ void KeyboardServerWin32::typeByCode(uint32_t character, bool down) {
     Modifiers modifiers(*this);
     if (down && m_keyboard.isDown(rightAlt))
         modifiers.release({rightAlt | extended, rightControl | extended, leftControl, control});
+    if (down)
+        modifiers.turnCapsLockOff();
     if (character <= 0xFFFF) {
         sendKey(character | unicode, down);
     } else {

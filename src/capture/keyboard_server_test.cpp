@@ -54,8 +54,8 @@ TEST_F(KeyboardServer, FindsTheKeyOfACharacter) {
     EXPECT_EQ(type(' '), "+32");
     EXPECT_EQ(type(0xFFBD), "+187");  // the keypad's "="
     keyboard.toggled = {20};
-    EXPECT_EQ(type('b'), "+16 +66 -66 -16");
-    EXPECT_EQ(type('B'), "+66 -66");
+    EXPECT_EQ(type('b'), "+20 -20 +66 -66 +20 -20");
+    EXPECT_EQ(type('%'), "+16 +20 -20 +53 -53 +20 -20 -16");
 }
 
 TEST_F(KeyboardServer, KnowsWhatIsSpecialAboutLayouts) {
@@ -224,6 +224,17 @@ TEST_F(RealKeyboard, LetsALentKeyKeepItsMeaningForAWhile) {
         std::this_thread::sleep_for(std::chrono::milliseconds(20));
         EXPECT_EQ(next().first, 0x1000000U | character);
     }
+}
+
+TEST_F(RealKeyboard, GivesLentKeysBack) {
+    constexpr char16_t first = 0x430, last = 0x43A;
+    {
+        const auto other = host::makeKeyboard();
+        for (char16_t character = first; character < last; ++character)
+            other->send({.character = character, .down = true});
+    }
+    for (char16_t character = first; character < last; ++character)
+        EXPECT_EQ(keyboard->keyOf(character, 0), -1);
 }
 
 // What stays down repeats for ever.

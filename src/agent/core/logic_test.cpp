@@ -228,8 +228,9 @@ TEST_F(Logic, saysWhyItLeavesWhenItIsDisabled) {
 
     m_settings.setRestrictVorlaUninstall(false);
     onQueue([this] { m_logic->setDisabled(); });
-    EXPECT_EQ(m_appliance.wait("thinHarlenStatsUpdate")["statistics"]["unavailableReason"],
-              "disabled");
+    const auto statistics = m_appliance.wait("thinHarlenStatsUpdate")["statistics"];
+    EXPECT_EQ(statistics["unavailableReason"], "disabled");
+    EXPECT_EQ(statistics.value("consoleUser", ""), "") << "only his own process knows him";
     EXPECT_EQ(m_process.next(), "onConnectionStateChanged disconnected");
 
     host::shiftClocks(1h, 1h);

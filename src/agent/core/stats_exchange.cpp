@@ -121,6 +121,7 @@ void StatsExchange::sendAll() {
     TRACE(HARLEN_CLIENT, DBG1, "harlen::HarlenClientLogic::sendStats");
     StatsSelection all;
     all.setAll();
+    all.subtract(consoleOnly());  // the service would name its own user
     const StatsSelection written = collect(m_record, all);
     m_logic.session().uploadStats(m_record, written);
 }

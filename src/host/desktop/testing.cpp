@@ -160,9 +160,7 @@ int RecordedKeyboard::keyOf(char16_t character, uint16_t layout) {
 
 char16_t RecordedKeyboard::characterOf(int key, int modifiers, uint16_t layout) {
     const KeyLabels labels = labelsOf(key, layout);
-    const bool isLetter = key >= 'A' && key <= 'Z';
-    const bool isShifted = bool(modifiers & Shift) != (isLetter && modifiers & CapsLock);
-    return modifiers & (Control | Alt) ? 0 : isShifted ? labels.shifted : labels.plain;
+    return modifiers & (Control | Alt) ? 0 : modifiers & Shift ? labels.shifted : labels.plain;
 }
 
 class ScriptedSound::Played : public PlayedSound {

@@ -203,7 +203,8 @@ XKeyboard::~XKeyboard() {
         if (lent.symbol)
             assign(lent.code, noSymbol);
     }
-    xcb_flush(m_server.connection());
+    // The server drops what it hasn't read when a connection ends.
+    m_server.reply<xcb_get_input_focus_reply_t>(xcb_get_input_focus(m_server.connection()));
 }
 
 void XKeyboard::assign(uint8_t code, xcb_keysym_t symbol) {
@@ -265,13 +266,9 @@ void XKeyboard::type(char16_t character) {
                                ? 0x10000 + ((m_highSurrogate & 0x3FFU) << 10 | (character & 0x3FFU))
                                : character;
     const uint8_t code = lend(whole <= 0xFF ? whole : unicodeSymbol | whole);
-    // Caps Lock would change a letter of a lent key, too.
-    const uint8_t lock = isOn(XCB_MOD_MASK_LOCK) ? codeOf(capsLock, false) : 0;
-    for (const uint8_t key : {lock, code, lock}) {
-        if (key) {
-            fake(XCB_KEY_PRESS, key);
-            fake(XCB_KEY_RELEASE, key);
-        }
+    if (code) {
+        fake(XCB_KEY_PRESS, code);
+        fake(XCB_KEY_RELEASE, code);
     }
 }
 
@@ -347,8 +344,7 @@ char16_t XKeyboard::characterOf(int key, int modifiers, uint16_t) {
     if (modifiers & (Control | Alt) || !m_server.open())
         return 0;
     const KeyMap map(m_server, m_lent);
-    const bool isLetter = key >= 'A' && key <= 'Z';
-    return map.character(key, bool(modifiers & Shift) != (isLetter && modifiers & CapsLock));
+    return map.character(key, modifiers & Shift);
 }
 
 uint8_t XKeyboard::scanCodeOf(int key, uint16_t) {

@@ -1,5 +1,9 @@
 #include "ui/tray/runner.h"
 
+#include <unistd.h>
+
+#include <QDBusConnection>
+#include <QDBusMessage>
 #include <QTimer>
 #include <chrono>
 
@@ -26,12 +30,25 @@ void tellWhatTheDesktopLacks() {
                                        "shows them.";
 }
 
+// GNOME's extension now and then drops an icon that has just come, and may do so again. A panel
+// that has the icon ignores this.
+void announceIconAgain() {
+    constexpr auto watcher = "org.kde.StatusNotifierWatcher";
+    auto call = QDBusMessage::createMethodCall(watcher, "/StatusNotifierWatcher", watcher,
+                                               "RegisterStatusNotifierItem");
+    // Qt's name for the first icon of a process
+    call << QString("org.kde.StatusNotifierItem-%1-1").arg(getpid());
+    QDBusConnection::sessionBus().send(call);
+}
+
 class Session {
 public:
     explicit Session(const std::string& endpoint) : m_endpoint(endpoint) {
         m_tray.icon.show();
         m_timer->eventFired.connect(&m_slots, [this] { followService(); });
         m_timer->restart(2000);
+        for (const int seconds : {5, 10, 20, 40, 80})
+            QTimer::singleShot(seconds * 1000, &m_application, announceIconAgain);
         // The panel may come later than its icons.
         QTimer::singleShot(30'000, &m_application, tellWhatTheDesktopLacks);
     }
