@@ -197,6 +197,10 @@ class Installer(unittest.TestCase):
         self.machine.run("setup", "--remove")
         with self.assertRaisesRegex(Failure, f"Others can change {share}"):
             self.machine.install(setup, f"INSTALLDIR={share}")
+        os.chown(share, 0, 1000)
+        share.chmod(0o775)
+        with self.assertRaisesRegex(Failure, f"Others can change {share}"):
+            self.machine.install(setup, f"INSTALLDIR={share}")
         self.assertEqual({*share.iterdir()}, content)
         self.assertFalse((self.machine.folder / "taken_in").exists())
 
