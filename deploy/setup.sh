@@ -187,6 +187,8 @@ check_folder() {
         *[\"\\\$\`%*?[\|]* | *"
 "*) fail "The folder's name may hold none of \" \\ \$ \` % * ? [ | and no line break." ;;
     esac
+    [ -z "$(ls -A "$programs" 2>/dev/null)" ] ||
+        fail "$programs is there, but is no agent that only you can change."
     # A removal takes it along.
     [ -d "$data/secure" ] || [ ! -e "$data" ] ||
         fail "$data isn't the agent's. Choose another folder."
@@ -354,7 +356,7 @@ take_place() {
 
 install_agent() {
     was_online='' can_return='' trouble="doesn't start"
-    trap 'rm -rf "$other"; rmdir "$base"' EXIT
+    trap 'rm -rf "$other"; rmdir "$data/secure" "$data" "$base"' EXIT
     trap 'exit 130' INT TERM
     prepare
     ! is_agent "$programs" || look_at_last_version
@@ -407,7 +409,8 @@ remove_agent() {
     timeout -s KILL 60 "$programs/harlen-client" "--installer-$scope-cleanup"
     ! has_systemd || systemctl "--$scope" disable harlen-services
 
-    # This file goes last: until then it can be run again, whatever has ended it.
+    # This file goes last: until then it can be run again, whatever has ended it. Then the marker,
+    # without which the folder would be in the way of the next installation.
     set -- "$data" "$base/tavlo.ini" "$autostart/harlen-ui.desktop" \
         "$units/harlen-services.service" "$logs"/harlen.log* "$logs"/harlen-*.log \
         "$products" "$state/services" "$state/trust"
@@ -416,6 +419,7 @@ remove_agent() {
     ! has_systemd  # it has forgotten the unit now
     rm -rf "$other" "$spare"
     find "$programs" -mindepth 1 ! -name setup ! -name "$marker" -delete
+    rm "$programs/setup"
     rm -rf "$programs"
     rmdir "$base"
     rm -f "$lock"
