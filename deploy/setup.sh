@@ -187,15 +187,18 @@ check_folder() {
         *[\"\\\$\`%*?[\|]* | *"
 "*) fail "The folder's name may hold none of \" \\ \$ \` % * ? [ | and no line break." ;;
     esac
+    [ -z "$(ls -A "$programs" 2>/dev/null)" ] ||
+        fail "$programs is there, but is no agent that only you can change."
     # A removal takes it along.
     [ -d "$data/secure" ] || [ ! -e "$data" ] ||
         fail "$data isn't the agent's. Choose another folder."
     # Who can rename a folder can put one of his own in its place.
     place=$(readlink -m "$base")
-    foreign=$(find "$place" -maxdepth 0 -perm -002 2>/dev/null)
+    open="-perm -002 -o -perm -020 ! -group $(id -g)"
+    foreign=$(find "$place" -maxdepth 0 \( $open \) 2>/dev/null)
     while [ -n "$place" ] && [ -z "$foreign" ]; do
         foreign=$(find "$place" -maxdepth 0 2>/dev/null \
-            \( -perm -002 ! -perm -1000 -o ! -user 0 ! -user "$(id -u)" \))
+            \( \( $open \) ! -perm -1000 -o ! -user 0 ! -user "$(id -u)" \))
         place=${place%/*}
     done
     [ -z "$foreign" ] || fail "Others can change $foreign. Choose another folder."
@@ -353,19 +356,18 @@ take_place() {
 
 install_agent() {
     was_online='' can_return='' trouble="doesn't start"
-    trap 'rm -rf "$other"; rmdir "$base"' EXIT
+    trap 'rm -rf "$other"; rmdir "$data/secure" "$data" "$base"' EXIT
     trap 'exit 130' INT TERM
     prepare
-    mkdir -p "$data/secure"
-    [ -s "$settings" ] || (umask 077 && put "$settings" cat "$other/deploy.ini") ||
-        fail "Nothing has changed, as $settings can't be written."
-    rm "$other/deploy.ini"
-    chmod 755 "$other"
-
     ! is_agent "$programs" || look_at_last_version
+
     # Only the end of the machine may now leave a version that nobody has seen at work.
     trap '' INT QUIT TSTP
     trap : TERM
+    mkdir -p "$data/secure"
+    [ -s "$settings" ] || (umask 077 && put "$settings" cat "$other/deploy.ini") ||
+        fail "Nothing has changed, as $settings can't be written."
+    rm "$other/deploy.ini" && chmod 755 "$other"
     take_place
     register
     [ -z "$was_online" ] ||
@@ -392,15 +394,6 @@ install_agent() {
 
 # --- Removing
 
-# What users' own processes have left empty. Each is asked in his name, and a home may not answer.
-tidy_homes() {
-    timeout -s KILL 20 sh -c 'for folder in /home/*/.local/state/harlen; do
-        [ ! -d "$folder" ] || setpriv --reuid "$(stat -c %u "${folder%/.local/*}")" \
-            --regid "$(stat -c %g "${folder%/.local/*}")" --clear-groups \
-            find "$folder" -type d -empty -delete
-    done'
-}
-
 remove_agent() {
     blocked=$(read_only "$programs" "$base" "$state" "$autostart" "$units")
     if [ -n "$blocked" ]; then
@@ -412,19 +405,21 @@ remove_agent() {
         say "The agent doesn't run and can't tell its appliance."
     fi
     stop_agent
-    "$programs/harlen-client" "--installer-$scope-cleanup"
+    # It also tidies users' homes, and one may not answer.
+    timeout -s KILL 60 "$programs/harlen-client" "--installer-$scope-cleanup"
     ! has_systemd || systemctl "--$scope" disable harlen-services
 
-    # This file goes last: until then it can be run again, whatever has ended it.
+    # This file goes last: until then it can be run again, whatever has ended it. Then the marker,
+    # without which the folder would be in the way of the next installation.
     set -- "$data" "$base/tavlo.ini" "$autostart/harlen-ui.desktop" \
         "$units/harlen-services.service" "$logs"/harlen.log* "$logs"/harlen-*.log \
         "$products" "$state/services" "$state/trust"
     [ -n "$machine" ] || set -- "$@" "$state"
     rm -rf "$@"
-    [ "$scope$machine" != system ] || tidy_homes
     ! has_systemd  # it has forgotten the unit now
     rm -rf "$other" "$spare"
     find "$programs" -mindepth 1 ! -name setup ! -name "$marker" -delete
+    rm "$programs/setup"
     rm -rf "$programs"
     rmdir "$base"
     rm -f "$lock"

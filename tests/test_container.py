@@ -127,7 +127,7 @@ def main(debian=None):
             open_link(container, machine, appliance)
             say(f"{remove}\n{container.run(remove).strip()}")
             appliance.wait("thinHarlenUnharl")
-            if processes := container.run("pgrep harlen || :"):
+            if processes := container.run("readlink /proc/[0-9]*/exe | grep harlen || :"):
                 raise Failure(f"{processes} still run")
         if left := container.files() ^ before:
             raise Failure(f"these files are left or missing: {left}")

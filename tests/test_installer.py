@@ -194,7 +194,15 @@ class Installer(unittest.TestCase):
         self.machine.install(setup)  # where the agent is
         with self.assertRaisesRegex(Failure, f"The agent .* is in {self.machine.agent}"):
             self.machine.install(setup, f"INSTALLDIR={share}")
+        self.machine.agent.chmod(0o775)
+        with self.assertRaisesRegex(Failure, f"{self.machine.agent} is there"):
+            self.machine.install(setup)
+        self.machine.agent.chmod(0o755)
         self.machine.run("setup", "--remove")
+        with self.assertRaisesRegex(Failure, f"Others can change {share}"):
+            self.machine.install(setup, f"INSTALLDIR={share}")
+        os.chown(share, 0, 1000)
+        share.chmod(0o775)
         with self.assertRaisesRegex(Failure, f"Others can change {share}"):
             self.machine.install(setup, f"INSTALLDIR={share}")
         self.assertEqual({*share.iterdir()}, content)

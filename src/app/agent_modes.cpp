@@ -83,7 +83,10 @@ int dharl::runAsService(const std::string& name, const std::function<int()>& age
 }
 
 int dharl::runService(const std::string& endpoint, AConfigDB& settings, AConfigDB& proxySettings) {
-    launchUIIntoAllSessions();
+    // A user can have hundreds of sessions, and hold up whoever looks at them.
+    CThread launcher;
+    launcher.start("svc:ui", launchUIIntoAllSessions);
+    launcher.abandon();
     tagProcess("HSVC");
     Instance agent(endpoint, settings, proxySettings, Instance::Kind::Service);
     const struct End {

@@ -59,8 +59,7 @@ Variables desktopOfConsole() {
     return ours;
 }
 
-// The user's programs and folders may keep whoever looks at them waiting for ever. That is then one
-// thread.
+// The user's home may lie on a server that has died. Then one thread waits for it, and no more.
 Variables desktopOfConsoleInTime() {
     static std::timed_mutex& looking = *new std::timed_mutex;
     std::packaged_task<Variables()> look([] {

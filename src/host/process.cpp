@@ -170,17 +170,24 @@ Result<pid_t> launch(Launch launch) {
         return Failure{fromErrno(forkError)};
     pipe->writer = Descriptor();
 
-    // The pipe ends when the program runs.
+    // The pipe ends when the program runs. A user can halt one of his before that, and would keep
+    // all others from starting.
     Report report;
-    ssize_t size;
-    do {
-        size = read(pipe->reader.get(), &report, sizeof report);
-    } while (size > 0 || (size < 0 && errno == EINTR));
+    const ErrorCode over = waitUntil(Wait{std::chrono::seconds(10)}, [&](auto slice) {
+        pollfd news{pipe->reader.get(), POLLIN, 0};
+        while (poll(&news, 1, int(slice.count())) > 0) {
+            if (read(pipe->reader.get(), &report, sizeof report) == 0)
+                return true;
+        }
+        return false;
+    });
+    if (over)
+        kill(report.process ? report.process : child);
 
-    const bool runs = report.process && !report.error;
+    const bool runs = !over && report.process && !report.error;
     if (launch.detached || !runs)
         reap(child, nullptr, 0);
-    return runs ? Result(report.process) : Failure{fromErrno(report.error)};
+    return runs ? Result(report.process) : Failure{over ? over : fromErrno(report.error)};
 }
 
 Result<std::string> findProgram(const std::string& name) {

@@ -14,6 +14,7 @@
 #include <nlohmann/json.hpp>
 #include <sstream>
 #include <string_view>
+#include <utility>
 
 #include "host/process.h"
 #include "host/root.h"
@@ -85,9 +86,9 @@ std::istringstream askLoginManager(std::vector<std::string> arguments, Sessions&
 }
 
 // Lines of NAME=value up to an empty one.
-Variables readVariables(std::istream& text, char lineEnd) {
+Variables readVariables(std::istream& text) {
     Variables variables;
-    for (std::string line; std::getline(text, line, lineEnd) && !line.empty();) {
+    for (std::string line; std::getline(text, line) && !line.empty();) {
         const size_t equals = line.find('=');
         if (equals != line.npos)
             variables[line.substr(0, equals)] = line.substr(equals + 1);
@@ -107,7 +108,7 @@ void addRealSessions(Sessions& sessions) {
 
     std::istringstream answer = askLoginManager(question, sessions);
     while (answer) {
-        Variables facts = readVariables(answer, '\n');
+        Variables facts = readVariables(answer);
         const auto id = idFromText(facts["Id"]);
         const bool hasDesktop = facts["Type"] == "x11" || facts["Type"] == "wayland";
         const auto uid = wholeNumber<uid_t>(facts["User"]);
@@ -170,30 +171,50 @@ Sessions lastLook() {
     return known;
 }
 
+// What the user's programs know of his desktops, one after the other.
+//
+// Such a program can keep whoever reads its variables waiting for ever, or have gigabytes of them.
+// So they are read by a program that can be killed, and only the short ones.
+std::vector<Variables> desktopsOf(const User& user) {
+    std::vector<std::string> question = splitAny(
+        "timeout -s KILL 2 prlimit --as=100000000 env LC_ALL=C "
+        "grep -zZaHsE -m6 --line-buffered",
+        " ");
+    question.push_back(
+        "^(DISPLAY|WAYLAND_DISPLAY|XAUTHORITY|XDG_RUNTIME_DIR|DBUS_SESSION_BUS_ADDRESS|"
+        "XDG_SESSION_ID)=.{0,250}$");
+    for (const pid_t process : processes()) {
+        const std::string folder = "/proc/" + std::to_string(process);
+        struct stat status;
+        if (stat(folder.c_str(), &status) == 0 && status.st_uid == user.uid)
+            question.push_back(folder + "/environ");
+    }
+    const auto answer = run(question);
+
+    std::vector<Variables> programs;
+    std::istringstream found(answer ? answer->text : "");
+    std::string last;
+    for (std::string file, line; std::getline(found, file, '\0') && getline(found, line, '\0');) {
+        if (std::exchange(last, file) != file)
+            programs.emplace_back();
+        const size_t equals = line.find('=');
+        programs.back()[line.substr(0, equals)] = line.substr(equals + 1);
+    }
+    return programs;
+}
+
 // What the first of the session's programs with a display knows of it. A desktop may run outside
 // of the session proper and then names none, so such a program of the user is second choice.
 Variables desktopOf(const Session& session) {
     Variables best;
-    for (const pid_t process : processes()) {
-        const std::string folder = "/proc/" + std::to_string(process);
-        struct stat status;
-        if (stat(folder.c_str(), &status) != 0 || status.st_uid != session.user->uid)
+    for (Variables& program : desktopsOf(*session.user)) {
+        if (!program.contains("DISPLAY") && !program.contains("WAYLAND_DISPLAY"))
             continue;
-        std::ifstream environment(folder + "/environ");
-        Variables all = readVariables(environment, '\0');
-        if (!all.contains("DISPLAY") && !all.contains("WAYLAND_DISPLAY"))
-            continue;
-        const bool namesSession = all.contains("XDG_SESSION_ID");
-        if (namesSession ? all["XDG_SESSION_ID"] != idToText(session.id) : !best.empty())
-            continue;
-        std::erase_if(all, [](const auto& variable) {
-            constexpr std::array wanted = {"DISPLAY", "WAYLAND_DISPLAY", "XAUTHORITY",
-                                           "XDG_RUNTIME_DIR", "DBUS_SESSION_BUS_ADDRESS"};
-            return std::find(wanted.begin(), wanted.end(), variable.first) == wanted.end();
-        });
-        best = std::move(all);
-        if (namesSession)
-            break;
+        const auto named = program.extract("XDG_SESSION_ID");
+        if (named && named.mapped() == idToText(session.id))
+            return program;
+        if (!named && best.empty())
+            best = std::move(program);
     }
     return best;
 }

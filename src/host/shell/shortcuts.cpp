@@ -1,6 +1,5 @@
 #include "host/shell/shortcuts.h"
 
-#include <pwd.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -160,13 +159,11 @@ void followSharedDesktop() {
 }
 
 void clearHomes() {
-    setpwent();
-    while (const passwd* account = getpwent()) {
-        const ActingAs user(userOf(account->pw_uid));
+    for (const User& user : recentUsers()) {
+        const ActingAs him(user);
         linkSharedDesktop();
         tidyUserRoot();
     }
-    endpwent();
 }
 
 ErrorCode registerUrlScheme(std::string_view scheme, std::string_view title,

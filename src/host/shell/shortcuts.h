@@ -28,7 +28,7 @@ ErrorCode removeShortcut(std::string_view title, const ShortcutPlace& place);
 // Costs next to nothing when nothing has changed.
 void followSharedDesktop();
 // When the programs are removed: takes those links, and empty folders of theirs, from the homes of
-// all users of this machine.
+// this machine's users. One that doesn't answer keeps this waiting.
 void clearHomes();
 
 // Lets links that begin with "scheme:" start the program, with the link as its last argument.
