@@ -9,6 +9,7 @@
 #include "host/files.h"
 #include "host/process.h"
 #include "host/session.h"
+#include "host/wait.h"
 #include "log/config.h"
 #include "log/log.h"
 #include "platform/folders.h"
@@ -63,7 +64,7 @@ Variables desktopOfConsole() {
 Variables desktopOfConsoleInTime() {
     static std::timed_mutex& looking = *new std::timed_mutex;
     std::packaged_task<Variables()> look([] {
-        const std::unique_lock lock(looking, 2s);
+        const auto lock = host::lockWithin(looking, host::Wait{2s});
         return lock ? desktopOfConsole() : Variables();
     });
     auto desktop = look.get_future();
