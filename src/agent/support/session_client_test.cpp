@@ -159,7 +159,7 @@ TEST_F(SessionClient, isStartedForOneLinkOfAUserAtATime) {
     host::shiftClocks(0s, 301s);
     follow("alice");
     nextRequest();
-    host::shiftClocks(0s, 311s);
+    host::shiftClocks(0s, 11s);
     follow("alice");
     follow("bob");
     m_appliance.on("/get_wqc", {"answer 304"});

@@ -92,15 +92,17 @@ Result<std::string> pathOf(std::string_view title, const ShortcutPlace& place) {
 
 void linkSharedDesktop() {
     const fs::path desktop = folder(Folder::Desktop);
-    std::error_code error;
-    for (const auto& entry : fs::directory_iterator(desktop, error)) {
-        const fs::path target = fs::read_symlink(entry.path(), error);
-        if (target.string().starts_with(sharedDesktop()) && !fs::exists(target, error))
-            fs::remove(entry.path(), error);
+    std::error_code error, ignored;
+    for (fs::directory_iterator entry(desktop, error), end; !error && entry != end;
+         entry.increment(error)) {
+        const fs::path target = fs::read_symlink(entry->path(), ignored);
+        if (target.string().starts_with(sharedDesktop()) && !fs::exists(target, ignored))
+            fs::remove(entry->path(), ignored);
     }
     // A file of the user's that has the same name stays.
-    for (const auto& entry : fs::directory_iterator(sharedDesktop(), error))
-        fs::create_symlink(entry.path(), desktop / entry.path().filename(), error);
+    for (fs::directory_iterator entry(sharedDesktop(), error), end; !error && entry != end;
+         entry.increment(error))
+        fs::create_symlink(entry->path(), desktop / entry->path().filename(), ignored);
 }
 
 ErrorCode write(const std::string& path, const std::string& entry) {
