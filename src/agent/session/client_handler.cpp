@@ -304,14 +304,13 @@ void ThinHarlenClientHandler::onUpgradeStatusChanged(HarlenClientUpgradeStatus s
 
 void ThinHarlenClientHandler::setPingInterval(uint64_t seconds) {
     TRACE(HARLEN_CLIENT, DBG1, "harlen::ThinHarlenClientHandler::setPingInterval");
-    const int given = int(std::min<uint64_t>(seconds, longestTimer));
-    const int interval = std::max(given, 30);
+    const int interval = int(std::clamp<uint64_t>(seconds, 30, longestTimer));
     const int period = 1000 * (interval - std::min(interval / 2, 30));
     if (period == m_pingPeriod)
         return;
     m_pingPeriod = period;
     m_pingTimer->restart(period);
-    setStreamReadTimeout(1000 * given);
+    setStreamReadTimeout(1000 * interval);
     m_session.sendPing();
 }
 

@@ -106,7 +106,7 @@ TEST_F(ClientHandler, pingsBeforeTheApplianceIsMissed) {
         return m_appliance.wait({"thinControlPing", "thinControlPong", "closed"})["event"];
     };
     const std::pair<const char*, std::chrono::seconds> cases[] = {
-        {"100", 70s}, {"45", 23s}, {"18446744073709551615", 2147453s}};
+        {"100", 70s}, {"45", 23s}, {"10", 15s}, {"18446744073709551615", 2147453s}};
     for (const auto& [seconds, period] : cases) {
         configure(seconds);
         EXPECT_EQ(next(), "thinControlPong") << seconds;
@@ -122,7 +122,9 @@ TEST_F(ClientHandler, pingsBeforeTheApplianceIsMissed) {
     configure("10");
     EXPECT_EQ(next(), "thinControlPong");
     EXPECT_EQ(next(), "thinControlPing");
-    host::shiftClocks(0s, 10s);
+    host::shiftClocks(0s, 15s);
+    EXPECT_EQ(next(), "thinControlPing");
+    host::shiftClocks(0s, 15s);
     EXPECT_EQ(next(), "closed");
 }
 

@@ -93,6 +93,7 @@ TEST_F(SessionThread, leavesAnApplianceThatFallsSilentAfterTheLogin) {
     const std::string other = "127.0.0.1:" + std::to_string(m_appliance.port());
     m_agent.clusterNodes = {m_appliance.host()};
     m_site.set("HOSTS", m_appliance.host() + "//" + other);
+    m_appliance.on("thinControlPing", {});  // an answer on its way would be news
     const auto pass = [](std::chrono::seconds time) { host::shiftClocks(time, time); };
     logIn();
     pass(std::chrono::seconds(61));
