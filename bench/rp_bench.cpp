@@ -30,10 +30,9 @@ public:
 private:
     static void serve(const std::function<void()>& ready) {
         ev::RunnableContext context;
-        TransportServerIPC transport(context);
-        dato::rp::Server server(transport);
+        dato::rp::Server server(context);
         const auto echo = server.createBind("echo", [](const std::string& text) { return text; });
-        transport.listen("bench", FilePerms::ownerOnly());
+        server.transport().listen("bench", FilePerms::ownerOnly());
         ready();
         context.exec();
     }
