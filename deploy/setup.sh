@@ -192,7 +192,7 @@ check_folder() {
     # A removal takes it along.
     [ -d "$data/secure" ] || [ ! -e "$data" ] ||
         fail "$data isn't the agent's. Choose another folder."
-    # Who can rename a folder can put one of his own in its place.
+    # Whoever can rename a folder can put one of his own in its place.
     place=$(readlink -m "$base")
     open="-perm -002 -o -perm -020 ! -group $(id -g)"
     foreign=$(find "$place" -maxdepth 0 \( $open \) 2>/dev/null)
