@@ -223,7 +223,7 @@ TEST_F(CallbackButtonDirect, hasThePackOfALanguage) {
     appliance.on("/get_rdf", {"stall"});
     auto call = std::async(std::launch::async, [this] { return m_button.fetchRDF("de_AT.UTF-8"); });
     appliance.wait("/get_rdf");
-    host::shiftClocks(1h + 4s, 1h + 4s);
+    host::shiftClocks(4s, 4s);
     EXPECT_EQ(call.get(), std::pair("en-us"s, pack));
 }
 
