@@ -56,7 +56,8 @@ public:
     host::Result<host::ServiceState> Status() const;
 
 protected:
-    // On a thread of its own. Anything but 0 is a failure, also for who only wants a fresh start.
+    // On a thread of its own. Anything but 0 is a failure, also for whoever only wants a fresh
+    // start.
     virtual int RunService() { return 1; }
 
     // On the thread of Run(), so neither may take long. An event is a change of sessions, with its

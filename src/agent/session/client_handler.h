@@ -27,7 +27,10 @@ public:
     ~ThinHarlenClientHandler() override;
 
     void onStart(laspio::Stream& stream) override;
-    void onTimeout() override { m_events.eventTimeout.emit(); }
+    void onTimeout() override {
+        if (!isPassive())  // for which it is the usual end
+            m_events.eventTimeout.emit();
+    }
 
 private:
     template <class Signal, class Slot>

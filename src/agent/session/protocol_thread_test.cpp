@@ -1,7 +1,7 @@
 #include "agent/session/protocol_thread.h"
-#include "host/clock.h"
 
 #include "agent/session/testing.h"
+#include "host/clock.h"
 #include "platform/environment.h"
 
 namespace {
@@ -70,6 +70,20 @@ TEST_F(SessionThread, takesJobsExceptWhileAnUpgradeIsInstalled) {
     m_appliance.on("thinControlSetEnvironment", {job});  // as soon as it hears of the failure
     m_appliance.tell({"cut"});
     EXPECT_EQ(m_agent.next(), launched);
+}
+
+// When the appliance has nothing more to ask, a check-in ends by silence.
+TEST_F(SessionThread, staysWithTheApplianceOfACheckIn) {
+    const std::string other = "127.0.0.1:" + std::to_string(m_appliance.port());
+    m_site.set("HOSTS", m_appliance.host() + "//" + other);
+    m_appliance.once("thinHarlenAuthenticate",
+                     {"send thinHarlenAuthenticateSuccess key=",
+                      "send thinHarlenConfigUpdate 'configuration=ct=2'"});
+    logIn();
+    host::shiftClocks(std::chrono::seconds(0), std::chrono::seconds(11));
+    EXPECT_EQ(m_agent.next(), "disconnected");
+    logIn();
+    EXPECT_EQ(m_session.currentHost(), m_appliance.host());
 }
 
 TEST_F(SessionThread, endsAtAnyMoment) {

@@ -19,7 +19,7 @@
 
 namespace {
 
-// For who looks into the log for what he misses. The README tells more.
+// For whoever looks into the log for what he misses. The README tells more.
 void tellWhatTheDesktopLacks() {
     if (qEnvironmentVariableIsSet("WAYLAND_DISPLAY"))
         LOG(HARLEN_CLIENT, WARNING) << "This desktop runs on Wayland, which lets nobody see or "
