@@ -79,7 +79,7 @@ constexpr int32_t longestLife = 120;
 constexpr struct {
     int attribute;
     const char* name;
-    std::string KeyPairParams::*value;
+    std::string KeyPairParams::* value;
     const char* separator;
 } subjectFields[] = {
     {NID_commonName, "CN", &KeyPairParams::commonName, ", "},

@@ -181,7 +181,7 @@ void handleCrashes(std::string_view folder, std::string_view uploader,
 
     const bool isFirst = !plan.exchange(next);
     prepareThreadForCrash();
-    struct sigaction action {};
+    struct sigaction action{};
     action.sa_sigaction = handle;
     action.sa_flags = SA_SIGINFO | SA_ONSTACK;
     sigfillset(&action.sa_mask);

@@ -244,7 +244,7 @@ Result<Bytes> hardwareAddressOf(const Bytes& neighbour, std::string_view interfa
 }
 
 Result<std::vector<SrvRecord>> serviceRecords(std::string_view name) {
-    struct __res_state resolver {};
+    struct __res_state resolver{};
     if (res_ninit(&resolver) != 0)
         return Failure{SocketError::LookupFailed};
     const std::unique_ptr<struct __res_state, decltype(&res_nclose)> owner(&resolver, res_nclose);

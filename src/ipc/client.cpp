@@ -10,8 +10,7 @@ using std::chrono::milliseconds;
 
 std::string pipeName(std::string_view endpoint) {
     std::string name(endpoint);
-    std::replace_if(
-        name.begin(), name.end(), [](char c) { return c == ':' || c == '\\'; }, '-');
+    std::replace_if(name.begin(), name.end(), [](char c) { return c == ':' || c == '\\'; }, '-');
     return name;
 }
 

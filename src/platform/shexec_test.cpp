@@ -80,7 +80,9 @@ TEST(Impersonator, actsAsTheUserAtTheMachine) {
     EXPECT_FALSE(Impersonator::isProcessUser());
 
     Impersonator asUser;
-    { const Impersonator again; }
+    {
+        const Impersonator again;
+    }
     const TempFileMaker file("x", CEnvironment::GetWritableProbeDir(false));
     ASSERT_TRUE(file.isOpen());
     EXPECT_EQ(ownerOf(file), host::userFromId("S-1-22-1-65534")->uid);

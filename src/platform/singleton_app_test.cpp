@@ -41,8 +41,7 @@ TEST(ASingletonApp, waitsForAnotherHolderToGo) {
 TEST(ASingletonApp, endsWhenItIsAsked) {
     const host::TestHost machine;
     std::promise<void> asked;
-    ASingletonApp polite(
-        "ui", false, [&] { asked.set_value(); }, true);
+    ASingletonApp polite("ui", false, [&] { asked.set_value(); }, true);
     ASingletonApp next("ui", false, [&] { next.unlock(); });
     ASingletonApp last("ui", false, [] { FAIL() << "nobody asked"; });
     ASSERT_TRUE(polite.tryLock(0s, false));

@@ -222,8 +222,7 @@ TEST(DelegatedSignals, ArriveAfterTheSignalsDeathButNotTheReceivers) {
         signal<std::string> source;
         has_slots dying;
         source.connect(&living.slots, living.onText(), context.getCallDelegator());
-        source.connect(
-            &dying, [&] { reached = true; }, context.getCallDelegator());
+        source.connect(&dying, [&] { reached = true; }, context.getCallDelegator());
         source.emit("last words");
     }
     context.processEvents();
@@ -292,8 +291,7 @@ TEST(SameThreadCheck, EndsTheProcessOnASecondEmittingThread) {
         signal<> source;
         has_slots receiver;
         if (delegator)
-            source.connect(
-                &receiver, [] {}, *delegator);
+            source.connect(&receiver, [] {}, *delegator);
         else
             source.connect(&receiver, [] {});
         source.emit();

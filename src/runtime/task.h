@@ -15,8 +15,9 @@ class Task {
 public:
     Task() = default;
     template <class Callable>
-    requires(!std::same_as<std::decay_t<Callable>, Task> && std::invocable<std::decay_t<Callable>&>)
-        Task(Callable&& callable) {
+        requires(!std::same_as<std::decay_t<Callable>, Task> &&
+                 std::invocable<std::decay_t<Callable>&>)
+    Task(Callable&& callable) {
         using Held = std::decay_t<Callable>;
         if constexpr (fits<Held>) {
             new (m_captures) Held(std::forward<Callable>(callable));
@@ -51,9 +52,8 @@ private:
     static constexpr size_t room = 56;
 
     template <class Held>
-    static constexpr bool fits =
-        sizeof(Held) <= room &&
-        alignof(Held) <= alignof(void*) && std::is_nothrow_move_constructible_v<Held>;
+    static constexpr bool fits = sizeof(Held) <= room && alignof(Held) <= alignof(void*) &&
+                                 std::is_nothrow_move_constructible_v<Held>;
 
     template <class Held>
     static constexpr Kind kindOf = {

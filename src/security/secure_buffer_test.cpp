@@ -26,7 +26,9 @@ TEST(SecureBuffer, takesATextOver) {
     EXPECT_EQ(buffer.data(), nullptr);
     {
         const Scope outer(buffer);
-        { const Scope inner(buffer); }
+        {
+            const Scope inner(buffer);
+        }
         EXPECT_EQ(outer.bytes(), std::string("abc\0", 4));
     }
     EXPECT_EQ(buffer.protectionLevel(), 1);

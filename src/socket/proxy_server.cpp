@@ -32,7 +32,7 @@ const Kind* findKind(ProxyServer::Scheme scheme) {
     return kind == std::end(kinds) ? nullptr : kind;
 }
 
-ProxyServer::Scheme schemeOf(std::string_view word, std::string_view Kind::*column) {
+ProxyServer::Scheme schemeOf(std::string_view word, std::string_view Kind::* column) {
     for (const Kind& kind : kinds) {
         if (equalsIgnoreCase(kind.*column, word))
             return kind.scheme;

@@ -156,11 +156,7 @@ TEST_F(ThinProtocolTest, startsAgainAfterALostMessage) {
         {"hides 5 MiB", [&] { receivePacked(std::string(0x500000, 'x'), 1); }, "decompression"},
         {"is damaged", [&] { m_session.receive(thinCompressStream, "\3\3\xFF\xFF\xFF"); },
          "decompression"},
-        {"is empty",
-         [&] {
-             m_session.receive(thinCompressStream, {"\3\0", 2});
-         },
-         "decompression"},
+        {"is empty", [&] { m_session.receive(thinCompressStream, {"\3\0", 2}); }, "decompression"},
     };
     for (const auto& [name, receive, line] : cases) {
         const tavlo::Capture log(tavlo::Category::NONE, tavlo::Level::WARNING);

@@ -102,8 +102,7 @@ void QMessageBoxEx::addDetails() {
         view->show();
         view->setFocus();
         button->setEnabled(false);
-        QMetaObject::invokeMethod(
-            this, [this] { place(); }, Qt::QueuedConnection);
+        QMetaObject::invokeMethod(this, [this] { place(); }, Qt::QueuedConnection);
     });
 }
 

@@ -51,12 +51,13 @@ inline void fromStableText(const std::string& text, clocks::Seconds& value) {
 }
 
 template <class Enum>
-requires std::is_enum_v<Enum> std::string toStableText(Enum value) {
+    requires std::is_enum_v<Enum>
+std::string toStableText(Enum value) {
     return std::to_string(int32_t(value));
 }
 // The low 32 bits count: the other side writes some of these numbers without a sign.
 template <class Enum>
-requires std::is_enum_v<Enum>
+    requires std::is_enum_v<Enum>
 void fromStableText(const std::string& text, Enum& value) {
     value = Enum(int32_t(stringToNumber<uint64_t>(text)));
 }

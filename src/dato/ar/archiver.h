@@ -76,7 +76,8 @@ Archiver& operator<<(Archiver& out, T number) {
 }
 
 template <class Enum>
-requires std::is_enum_v<Enum> Archiver& operator<<(Archiver& out, Enum value) {
+    requires std::is_enum_v<Enum>
+Archiver& operator<<(Archiver& out, Enum value) {
     out.writeNumber(int(value));
     return out;
 }

@@ -93,7 +93,8 @@ Unarchiver& operator>>(Unarchiver& in, T& number) {
 }
 
 template <class Enum>
-requires std::is_enum_v<Enum> Unarchiver& operator>>(Unarchiver& in, Enum& value) {
+    requires std::is_enum_v<Enum>
+Unarchiver& operator>>(Unarchiver& in, Enum& value) {
     value = Enum(in.readNumber<int>(typeid(Enum)));
     return in;
 }

@@ -55,7 +55,8 @@ public:
     AttributeSet() : AttributeSetBase(MetaClass<T>::instance()) {}
     // A set of a base class.
     template <class Base>
-    requires std::derived_from<T, Base> AttributeSet(const AttributeSet<Base>& other)
+        requires std::derived_from<T, Base>
+    AttributeSet(const AttributeSet<Base>& other)
         : AttributeSetBase(MetaClass<T>::instance(), other) {}
 };
 

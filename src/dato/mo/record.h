@@ -36,7 +36,9 @@
         static constexpr unsigned ordinal = ordinal_;                     \
         static constexpr dato::mo::MetaAttribute meta = {                 \
             .name = #name_, .id = id_, .ordinal = ordinal_, __VA_ARGS__}; \
-        static auto& of(auto& record) { return record.name_; }            \
+        static auto& of(auto& record) {                                   \
+            return record.name_;                                          \
+        }                                                                 \
     };                                                                    \
     static i_##name_ tagAt(dato::mo::detail::Ordinal<ordinal_>);          \
     dato::mo::Attribute<type_> name_ = dato::mo::Attribute<type_>(i_##name_::meta)

@@ -14,7 +14,8 @@ namespace dato::mo {
 namespace detail {
 
 template <unsigned N>
-requires(N < maxAttributes) using Ordinal = std::integral_constant<unsigned, N>;
+    requires(N < maxAttributes)
+using Ordinal = std::integral_constant<unsigned, N>;
 
 template <unsigned Count>
 using FirstOrdinals = std::make_integer_sequence<unsigned, Count>;
@@ -24,9 +25,7 @@ using TagAt = decltype(T::tagAt(Ordinal<N>()));
 
 // Also true for a row of a base, as long as T has none itself.
 template <class T, unsigned N>
-concept HasTag = requires {
-    typename TagAt<T, N>;
-};
+concept HasTag = requires { typename TagAt<T, N>; };
 
 template <class T, unsigned N>
 concept InheritsTag = std::same_as<TagAt<T, N>, TagAt<typename T::ParentClass, N>>;

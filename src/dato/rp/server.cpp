@@ -201,11 +201,9 @@ Server::Answer Server::invokeElsewhere(const std::shared_ptr<BindTarget>& bind,
         return answerTo(request, Result::Denied, "too many calls are under way", true);
     }
 
-    const bool isDeferred =
-        bind->delegator->defer([stake = m_stake, bind, address = address, request = request,
-                                call = CallElsewhere(request.sender)] {
-            invokeHere(*stake, *bind, {address, request});
-        });
+    const bool isDeferred = bind->delegator->defer(
+        [stake = m_stake, bind, address = address, request = request,
+         call = CallElsewhere(request.sender)] { invokeHere(*stake, *bind, {address, request}); });
     return isDeferred ? nullptr : answerTo(request, Result::NoSuchBind, "", true);
 }
 
