@@ -37,7 +37,7 @@ std::string userRunFolder() {
 // Without the ending: ".lock" is the lock, ".end" the holder's pipe for requests.
 std::string instancePath(std::string_view name, InstanceLock::Reach reach) {
     if (reach == InstanceLock::Reach::System)
-        return makeFolder(ownRoot() + "run/", 0755) + fileName(name);
+        return makeFolder(runFolder(ownRoot()), 0755) + fileName(name);
     const std::string file = fileName(name) + "-" + std::to_string(ownSession());
     // A home may be full or read-only.
     const char* const runtimeFolder = getenv("XDG_RUNTIME_DIR");
