@@ -31,7 +31,7 @@ std::string fileName(std::string_view name) {
 }
 
 std::string userRunFolder() {
-    return makeFolder(userRoot(currentUid()) + "run/", 0700);
+    return makeFolder(runFolder(userRoot(currentUid())), 0700);
 }
 
 // Without the ending: ".lock" is the lock, ".end" the holder's pipe for requests.

@@ -92,8 +92,9 @@ std::string machineRoot() {
 }
 
 std::string runFolder(const std::string& root) {
-    const bool isMachines = root == machineWide && environment("HARLEN_HOST_ROOT").empty();
-    return isMachines ? "/run/harlen/" : root + "run/";
+    if (!root.starts_with(machineWide) || !environment("HARLEN_HOST_ROOT").empty())
+        return root + "run/";
+    return "/run/harlen/" + root.substr(std::string_view(machineWide).size());
 }
 
 std::string userRoot(uid_t uid) {
