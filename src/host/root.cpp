@@ -56,6 +56,18 @@ std::string rootOf(uid_t user) {
     return userOf(user).home + "/.local/state/harlen/";
 }
 
+// As a shell reads what stands between double quotes.
+std::string withoutEscapes(std::string_view text) {
+    constexpr std::string_view special = "\"\\$`";
+    std::string plain;
+    for (size_t i = 0; i < text.size(); ++i) {
+        if (text[i] == '\\' && i + 1 < text.size() && special.find(text[i + 1]) != special.npos)
+            ++i;
+        plain += text[i];
+    }
+    return plain;
+}
+
 }  // namespace
 
 std::string makeFolder(std::string path, mode_t mode) {
@@ -77,6 +89,12 @@ std::string machineRoot() {
     if (environment("HARLEN_HOST_ROOT").empty() && isFolder(machineWide))
         return checked(machineWide, 0);
     return ownRoot();
+}
+
+std::string runFolder(const std::string& root) {
+    if (!root.starts_with(machineWide) || !environment("HARLEN_HOST_ROOT").empty())
+        return root + "run/";
+    return "/run/harlen/" + root.substr(std::string_view(machineWide).size());
 }
 
 std::string userRoot(uid_t uid) {
@@ -159,9 +177,9 @@ std::string variableIn(const std::string& file, std::string_view name) {
         if (!rest.starts_with(name) || !rest.substr(name.size()).starts_with('='))
             continue;
         rest.remove_prefix(name.size() + 1);
-        if (rest.size() >= 2 && (rest[0] == '"' || rest[0] == '\'') && rest.back() == rest[0])
-            rest = rest.substr(1, rest.size() - 2);
-        return std::string(rest);
+        if (rest.size() >= 2 && rest[0] == '\'' && rest.back() == '\'')
+            return std::string(rest.substr(1, rest.size() - 2));
+        return withoutEscapes(unquote(rest, '"', '\\'));
     }
     return {};
 }

@@ -2,6 +2,7 @@
 
 #include <atomic>
 
+#include "host/disks.h"
 #include "host/registry.h"
 #include "host/session.h"
 #include "host/user.h"

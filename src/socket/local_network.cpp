@@ -2,10 +2,9 @@
 
 #include <algorithm>
 
+#include "host/machine.h"
 #include "host/network.h"
 #include "log/log.h"
-#include "platform/environment.h"
-#include "text/strings.h"
 
 namespace net {
 
@@ -148,7 +147,7 @@ bool LocalAddressCache::contains(const Bytes& address) {
 }
 
 bool isLocalComputerName(std::string_view name) {
-    return equalsIgnoreCase(name, getComputerName());
+    return host::isComputerName(name);
 }
 
 }  // namespace net

@@ -76,8 +76,8 @@ private:
 };
 
 bool isThisMachine(std::string_view server) {
-    return server == "." || equalsIgnoreCase(server, "localhost") ||
-           equalsIgnoreCase(server, computerName()) || equalsIgnoreCase(server, dnsName());
+    return server == "." || equalsIgnoreCase(server, "localhost") || isComputerName(server) ||
+           equalsIgnoreCase(server, dnsName());
 }
 
 // People's accounts are normal, and so is root's.
