@@ -269,6 +269,27 @@ TEST_F(Process, sessionGivesUserAndEnvironment) {
               "Groups:\t65534 \n");
     EXPECT_EQ(outputOf({"sh", "-c", "cd $HARLEN_HOST_ROOT/user/65534 && touch x && ls"}, options),
               "x\n");
+    EXPECT_EQ(outputOf({"readlink", "/proc/self/fd/2"}, options), "/dev/null\n");
+}
+
+TEST_F(Process, hasTheAccountOfItsUser) {
+    const host::User user = host::processUser();
+    for (const char* name : {"HOME", "SHELL"})
+        unsetenv(name);
+    setenv("USER", "mine", 1);
+    EXPECT_EQ(outputOf({"sh", "-c", "echo $HOME $USER $SHELL"}),
+              user.home + " mine " + user.shell + "\n");
+}
+
+TEST_F(Process, waitForAnyGivesTheFirstToEnd) {
+    const pid_t slow = *host::start({"sleep", "1000"}),
+                quick = *host::start({"sh", "-c", "exit 3"});
+    const auto ended = host::waitForAny({slow, quick});
+    ASSERT_TRUE(ended);
+    EXPECT_EQ(ended->child, quick);
+    EXPECT_EQ(ended->exitCode, 3);
+    host::kill(slow);
+    EXPECT_EQ(host::waitForAny({slow})->exitCode, 137);
 }
 
 }  // namespace
