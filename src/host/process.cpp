@@ -5,6 +5,7 @@
 #include <poll.h>
 #include <sys/prctl.h>
 #include <sys/resource.h>
+#include <sys/stat.h>
 #include <sys/syscall.h>
 #include <sys/wait.h>
 
@@ -14,6 +15,7 @@
 #include <csignal>
 #include <cstdlib>
 #include <filesystem>
+#include <fstream>
 #include <map>
 #include <mutex>
 #include <sstream>
@@ -40,6 +42,7 @@ struct Launch {
     std::optional<User> user;   // another one
     std::string uid;
     std::vector<gid_t> groups;
+    std::optional<rlimit> processes;
     Descriptor output;
     bool silent = false;  // what it writes elsewhere is lost
     bool detached = false;
@@ -95,6 +98,9 @@ std::atomic<rlim_t> descriptorsAtStart = 0;  // 0: it still has so many
         limit.rlim_cur = descriptorsAtStart;
         setrlimit(RLIMIT_NOFILE, &limit);
     }
+
+    if (launch.processes)
+        setrlimit(RLIMIT_NPROC, &*launch.processes);
 
     // Whom the starting thread acts for is its own affair.
     syscall(SYS_setfsgid, getegid());
@@ -209,6 +215,22 @@ Result<std::string> findProgram(const std::string& name) {
     return Failure{Error::NotFound};
 }
 
+// How many processes his log-on lets him have, as the system shows it to everybody.
+std::optional<rlimit> processLimitOf(const User& user) {
+    constexpr std::string_view name = "Max processes ";
+    for (const pid_t process : processesOf(user.uid)) {
+        std::ifstream limits("/proc/" + std::to_string(process) + "/limits");
+        for (std::string line; std::getline(limits, line);) {
+            std::string soft, hard;
+            if (line.starts_with(name) &&
+                std::istringstream(line.substr(name.size())) >> soft >> hard)
+                return rlimit{wholeNumber<rlim_t>(soft).value_or(RLIM_INFINITY),
+                              wholeNumber<rlim_t>(hard).value_or(RLIM_INFINITY)};
+        }
+    }
+    return {};
+}
+
 std::vector<std::string> environmentFor(const StartOptions& options) {
     std::map<std::string, std::string> variables = options.variables;
     if (options.session)
@@ -269,6 +291,7 @@ Result<Launch> prepare(const std::vector<std::string>& arguments, const StartOpt
             launch.uid = std::to_string(launch.user->uid);
             giveUserRoot(*launch.user);
             launch.groups = groupsOf(*launch.user);
+            launch.processes = processLimitOf(*launch.user);
         }
     }
 
@@ -407,6 +430,16 @@ std::vector<pid_t> processes() {
             numbers.push_back(*number);
     }
     return numbers;
+}
+
+std::vector<pid_t> processesOf(uid_t user) {
+    std::vector<pid_t> his = processes();
+    std::erase_if(his, [=](pid_t process) {
+        struct stat status;
+        return stat(("/proc/" + std::to_string(process)).c_str(), &status) != 0 ||
+               status.st_uid != user;
+    });
+    return his;
 }
 
 Result<std::string> programOf(pid_t process) {

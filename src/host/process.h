@@ -75,6 +75,7 @@ size_t allowManyDescriptors();
 void endWithParent();
 
 std::vector<pid_t> processes();
+std::vector<pid_t> processesOf(uid_t user);
 
 // The path of the program that a process runs, also when an upgrade has replaced it meanwhile.
 // Only root sees that of another user's process.

@@ -270,6 +270,16 @@ TEST_F(Process, sessionGivesUserAndEnvironment) {
     EXPECT_EQ(outputOf({"sh", "-c", "cd $HARLEN_HOST_ROOT/user/65534 && touch x && ls"}, options),
               "x\n");
     EXPECT_EQ(outputOf({"readlink", "/proc/self/fd/2"}, options), "/dev/null\n");
+
+    // As many processes as his others may have.
+    session.user = host::userOf(34567);
+    const auto his = host::start({"prlimit", "--nproc=5000", "sleep", "1000"}, options);
+    while (!host::programOf(*his)->ends_with("/sleep"))
+        std::this_thread::sleep_for(1ms);
+    EXPECT_EQ(outputOf({"prlimit", "--nproc", "--output=HARD", "--raw", "--noheadings"}, options),
+              "5000\n");
+    host::kill(*his);
+    EXPECT_TRUE(host::waitFor(*his, {}));
 }
 
 TEST_F(Process, hasTheAccountOfItsUser) {

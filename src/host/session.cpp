@@ -1,7 +1,6 @@
 #include "host/session.h"
 
 #include <pwd.h>
-#include <sys/stat.h>
 #include <systemd/sd-bus.h>
 #include <systemd/sd-login.h>
 #include <unistd.h>
@@ -187,14 +186,8 @@ std::vector<Variables> desktopsOf(const std::vector<pid_t>& known) {
 // What the first of the session's programs with a display knows of it. A desktop may run outside
 // of the session proper and then names none, so such a program of the user is second choice.
 Variables desktopOf(const Session& session, const User& user) {
-    std::vector<pid_t> his = processes();
-    std::erase_if(his, [&](pid_t process) {
-        struct stat status;
-        return stat(("/proc/" + std::to_string(process)).c_str(), &status) != 0 ||
-               status.st_uid != user.uid;
-    });
     Variables best;
-    for (Variables& program : desktopsOf(his)) {
+    for (Variables& program : desktopsOf(processesOf(user.uid))) {
         if (!program.contains("DISPLAY") && !program.contains("WAYLAND_DISPLAY"))
             continue;
         const auto named = program.extract("XDG_SESSION_ID");
