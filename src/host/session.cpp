@@ -237,12 +237,11 @@ uint32_t ownSession() {
     if (const auto id = idFromText(named ? named : ""))
         return *id;
     // GNOME takes the variable from all that it starts, and leaves the start to the user's service
-    // manager, which is in no session. A service of the system's belongs to nobody who logs on.
+    // manager, which is in no session. Root's services don't belong to one when he logs on.
     static const auto known = [] {
         std::string name = ask(sd_pid_get_session, 0);
-        uid_t owner;
-        if (name.empty() && sd_pid_get_owner_uid(0, &owner) >= 0)
-            name = ask(sd_uid_get_display, owner);
+        if (name.empty() && geteuid() != 0)
+            name = ask(sd_uid_get_display, geteuid());
         return idFromText(name);
     }();
     if (known)
