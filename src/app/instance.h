@@ -8,6 +8,7 @@
 #include "agent/remote/harlen_client_proxied_server.h"
 #include "agent/remote/proxied_proxy_gui_client.h"
 #include "app/application_context.h"
+#include "runtime/call_threads.h"
 #include "runtime/context.h"
 
 namespace dharl {
@@ -66,6 +67,7 @@ private:
     std::optional<harlen::CallbackButtonService> m_callbackButton;
     HarlenClientProxiedServer m_shown{m_agent, m_server};
     harlen::remote::Offer m_offer{m_server};
+    CallThreads m_links{"links"};
     bool m_isFarewellSaid = false;  // somebody else removes the agent
     ev::Timer m_rest{m_context, 60'000};
     signals::has_slots m_slots;  // last

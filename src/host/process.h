@@ -14,7 +14,8 @@
 //
 // A program is named by the first argument, by its path or to be found in PATH. It receives the
 // arguments exactly as they are; command lines as one text are taken apart in `platform`. It gets
-// no descriptor of ours besides its output, an empty input and the default signal handling.
+// an empty input, the default signal handling, HOME, USER and SHELL also from a service that has
+// none, and no descriptor of ours besides its output. What a program of a session writes is lost.
 namespace host {
 
 struct Session;
@@ -51,6 +52,13 @@ struct Output {
     int exitCode;
     std::string text;
 };
+struct Ended {
+    pid_t child;
+    int exitCode;
+};
+// The first of these to end.
+Result<Ended> waitForAny(const std::vector<pid_t>& children);
+
 // Runs the program to its end and gives what it wrote to its standard output. What programs that
 // it leaves behind write later isn't waited for.
 Result<Output> run(const std::vector<std::string>& arguments, const StartOptions& options = {});
@@ -67,6 +75,7 @@ size_t allowManyDescriptors();
 void endWithParent();
 
 std::vector<pid_t> processes();
+std::vector<pid_t> processesOf(uid_t user);
 
 // The path of the program that a process runs, also when an upgrade has replaced it meanwhile.
 // Only root sees that of another user's process.

@@ -32,14 +32,16 @@ bool isFolder(const std::string& path) {
     return stat(path.c_str(), &status) == 0 && S_ISDIR(status.st_mode);
 }
 
-// The folder, unless someone besides root and its user could change what lies in it.
+// The folder, unless it is another user's or, for root, somebody else could change what lies in it.
+// To whom a user opens his own is his affair.
 std::string checked(std::string path, uid_t user) {
     struct stat status;
     if (stat(path.c_str(), &status) != 0)
         return path;  // whoever needs it will see that
     if (!S_ISDIR(status.st_mode))
         throwDamaged(path, "not a folder");
-    if ((status.st_uid != 0 && status.st_uid != user) || (status.st_mode & (S_IWGRP | S_IWOTH)))
+    if ((status.st_uid != 0 && status.st_uid != user) ||
+        (user == 0 && status.st_mode & (S_IWGRP | S_IWOTH)))
         throwDamaged(path, "other users can change it");
     return path;
 }

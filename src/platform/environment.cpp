@@ -154,13 +154,13 @@ bool IsUserLoggedIn() {
 }
 
 bool IsSessionIdle() {
-    return ownSession().idle;
+    return host::isIdle(host::ownSession());
 }
 bool IsWindowsSessionLocked() {
-    return ownSession().locked;
+    return host::isLocked(host::ownSession());
 }
 bool IsLoginScreenActive() {
-    return ownSession().greeter;
+    return ownSession().greeter.has_value();
 }
 bool IsRemoteSession() {
     return ownSession().remote;

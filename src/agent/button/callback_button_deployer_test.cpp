@@ -77,8 +77,8 @@ TEST_F(CallbackButtonDeployer, followsTheConfiguration) {
     EXPECT_THAT(icons, ElementsAre(setting("profile_icon_file"), setting("shortcut_icon_file")));
     EXPECT_THAT(icons, ElementsAre(testing::MatchesRegex("cb-profile-[0-9a-f]{8}\\.png"),
                                    testing::MatchesRegex("cb-shortcut-[0-9a-f]{8}\\.png")));
-    EXPECT_THAT(filesIn(m_desktop), ElementsAre("Help.desktop"));
-    const auto shortcut = host::readFile(machine.path() + m_menu + "/Help.desktop");
+    EXPECT_THAT(filesIn(m_desktop), ElementsAre("harlen-Help.desktop"));
+    const auto shortcut = host::readFile(machine.path() + m_menu + "/harlen-Help.desktop");
     ASSERT_TRUE(shortcut);
     EXPECT_THAT(*shortcut, HasSubstr("\" \"--callback-button\" \"4711\"\n"));
     EXPECT_THAT(*shortcut, HasSubstr("Icon=" + machine.path() + "data/" + icons[1] + "\n"));
@@ -93,15 +93,15 @@ TEST_F(CallbackButtonDeployer, followsTheConfiguration) {
     configure("4711", 6);
     EXPECT_FALSE(log.texts().empty());
     EXPECT_EQ(filesIn("data"), icons);
-    EXPECT_THAT(filesIn(m_menu), ElementsAre("Help.desktop"));
+    EXPECT_THAT(filesIn(m_menu), ElementsAre("harlen-Help.desktop"));
 
     host::shiftClocks(1s, 1s);
     changeProfile("title", "Support");
     configure("4711", 6);
     EXPECT_EQ(filesIn("data").size(), 2u);
     EXPECT_NE(filesIn("data"), icons);
-    EXPECT_THAT(filesIn(m_menu), ElementsAre("Support.desktop"));
-    EXPECT_THAT(filesIn(m_desktop), ElementsAre("Support.desktop"));
+    EXPECT_THAT(filesIn(m_menu), ElementsAre("harlen-Support.desktop"));
+    EXPECT_THAT(filesIn(m_desktop), ElementsAre("harlen-Support.desktop"));
 
     configure("4711", 0);
     EXPECT_THAT(filesIn("data"), IsEmpty());
@@ -117,7 +117,7 @@ TEST_F(CallbackButtonDeployer, goesToAnotherButtonOfTheSameAge) {
                      "desktop_shortcut":false,"shortcut_icon_format":"png","shortcut_icon_data":"",
                      "profile_icon_format":"png","profile_icon_data":""}})")});
     configure("4712", 5);
-    EXPECT_THAT(filesIn(m_menu), ElementsAre("Other.desktop"));
+    EXPECT_THAT(filesIn(m_menu), ElementsAre("harlen-Other.desktop"));
     EXPECT_THAT(filesIn(m_desktop), IsEmpty());
     EXPECT_EQ(filesIn("data").size(), 2u);
     EXPECT_EQ(setting("deployment_id"), "4712");
@@ -175,7 +175,7 @@ TEST_F(CallbackButtonDeployer, deploysNothingThatItWouldForget) {
 
 TEST_F(CallbackButtonDeployer, leavesNothingWhenTheAgentIsRemoved) {
     configure("4711", 5);
-    fs::remove(machine.path() + m_menu + "/Help.desktop");  // by a user
+    fs::remove(machine.path() + m_menu + "/harlen-Help.desktop");  // by a user
     fs::create_directory(machine.path() + "data/secure");
     fs::rename(machine.path() + "settings.ini", machine.path() + "data/secure/settings.ini");
     for (int i = 0; i < 2; ++i) {

@@ -15,7 +15,7 @@ public:
     // All of them have to outlive it.
     CallbackButtonService(HarlenClientLogicInterface& agent, HarlenClientEvents& events,
                           SessionClient& client, NLSContext& nls, dato::rp::Server& server)
-        : m_deployer(agent, nls), m_button(agent, client, nls), m_shown(m_button, server) {
+        : m_deployer(agent, nls), m_button(agent, client, nls, server.transport()), m_shown(m_button, server) {
         // The session can't wait as long as the deployer may.
         events.eventConfigChanged.connect(&m_slots, [this](const wire::HarlenClientConfig& config) {
             m_deployments.perform([this, config] { m_deployer.follow(config); });
