@@ -158,12 +158,20 @@ void HarlenClientProtocolThread::serve(const std::string& host) {
     m_eventLoop.addConnection(std::move(connection));
     // As an event, since the loop forgets a stop() that comes before it runs.
     const std::stop_callback stopLoop(AThread::current().stopToken(), [this] {
-        m_eventLoop.runnableContext().getQueue().enqueue([this] { m_eventLoop.stop(); });
+        m_eventLoop.runnableContext().getQueue().enqueue([this] { leave(); });
     });
     m_eventLoop.run();
     if (!m_loginTime && AThread::current().isStopRequested())
         return;
     m_logic.processInterface().connectionFactory().judgeConnection(host, peer, bool(m_loginTime));
+}
+
+// The appliance may wait for an answer, such as which accounts have their new passwords. It gets
+// that if it takes it soon.
+void HarlenClientProtocolThread::leave() {
+    m_events.eventDisconnect.emit();
+    m_eventLoop.runnableContext().getQueue().postDelayed([this] { m_eventLoop.stop(); },
+                                                         m_loginTime ? 3000 : 0);
 }
 
 void HarlenClientProtocolThread::onEndpointJobRequested(const std::string& job) {
