@@ -166,14 +166,6 @@ void HarlenClientProtocolThread::serve(const std::string& host) {
     m_logic.processInterface().connectionFactory().judgeConnection(host, peer, bool(m_loginTime));
 }
 
-// The appliance may wait for an answer, such as which accounts have their new passwords. It gets
-// that if it takes it soon.
-void HarlenClientProtocolThread::leave() {
-    m_events.eventDisconnect.emit();
-    m_eventLoop.runnableContext().getQueue().postDelayed([this] { m_eventLoop.stop(); },
-                                                         m_loginTime ? 3000 : 0);
-}
-
 void HarlenClientProtocolThread::onEndpointJobRequested(const std::string& job) {
     if (m_upgradeThread && m_upgradeThread->isInstalling())
         LOG(HARLEN_PROTOCOL, NOTICE) << "ignoring endpoint job launch request because an upgrade "
@@ -194,6 +186,15 @@ void HarlenClientProtocolThread::onUpgradeRequested(const std::string& appChoose
     m_upgradeThread.reset();  // two at a time would write the same settings
     m_upgradeThread =
         std::make_unique<HarlenClientUpgradeThread>(m_logic, m_events, appChooserName, reset);
+}
+
+// Ends the session, if there is one, with the answers that the appliance waits for, such as which
+// accounts have their new passwords. It has to take them soon.
+void HarlenClientProtocolThread::leave() {
+    const bool isLoggedIn = m_events.eventDisconnect.connectionCount() > 0;
+    m_events.eventDisconnect.emit();
+    m_eventLoop.runnableContext().getQueue().postDelayed([this] { m_eventLoop.stop(); },
+                                                         isLoggedIn ? 3000 : 0);
 }
 
 }  // namespace harlen

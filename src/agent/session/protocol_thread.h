@@ -57,11 +57,11 @@ private:
     bool waitForRequest();
     std::unique_ptr<CTCPSocket> connect(const std::string& host);
     void serve(const std::string& host);
-    void leave();
 
     bool checkRequestAllowed(const char* name) const;
     void onUpgradeRequested(const std::string& appChooserName, bool reset);
     void onEndpointJobRequested(const std::string& job);
+    void leave();
 
     HarlenClientLogicInterface& m_logic;
     HarlenClientEvents m_events;
