@@ -201,8 +201,12 @@ std::string CredentialActions::pathOf(Username form, const std::string& account)
         case Username::Unknown:
         case Username::Principal:
         case Username::CanonicalExtended:
-        case Username::Service:
-            return domainPath(distinguishedName(m_target, form, account, m_wait));
+        case Username::Service: {
+            const std::string path = domainPath(distinguishedName(m_target, form, account, m_wait));
+            LOG(NETSCAN, DBG3)
+                << "netactions::detail::`anonymous-namespace'::getIADsUser: Ldap Path: " << path;
+            return path;
+        }
     }
     throw std::runtime_error("unsupported Username_t");
 }

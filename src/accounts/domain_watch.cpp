@@ -1,5 +1,7 @@
 #include "accounts/domain_watch.h"
 
+#include <algorithm>
+
 #include "host/accounts/directory.h"
 #include "log/log.h"
 
@@ -7,18 +9,18 @@ using namespace std::chrono_literals;
 
 namespace {
 
-// Right after the machine's start there may be no network yet.
-void learn() {
-    const AThread& thread = AThread::current();
-    for (auto pause = 5s; !thread.isStopRequested(); pause *= 2) {
-        const host::ErrorCode error = host::learnDirectory({30s, &thread.stopFlag()});
-        if (!error)
-            return;
-        LOG(NETSCAN, WARNING) << "the domain doesn't tell of this machine -- "
-                              << host::errorText(error);
-        if (pause > 10min || !interruptibleSleep(pause))
-            return;
-    }
+void keepLearning() {
+    constexpr std::chrono::seconds anHour = 1h;
+    host::ErrorCode lastError = host::Error::None;
+    std::chrono::seconds pause = 5s;  // there may be no network yet
+    do {
+        const host::ErrorCode error = host::learnDirectory({30s, &AThread::current().stopFlag()});
+        if (error && error != lastError)
+            LOG(NETSCAN, WARNING) << "the domain doesn't tell of this machine -- "
+                                  << host::errorText(error);
+        lastError = error;
+        pause = error ? std::min(pause * 2, anHour) : anHour;
+    } while (interruptibleSleep(pause) && host::isDirectoryToLearn());
 }
 
 }  // namespace
@@ -31,6 +33,6 @@ DomainWatch::DomainWatch(ev::ContextInterface& context) : m_timer(context.create
 }
 
 void DomainWatch::look() {
-    if (m_worker.isIdle() && host::isDirectoryToLearn())
-        m_worker.perform(learn);
+    if (!m_thread.isRunning() && host::isDirectoryToLearn())
+        m_thread.start("domain", keepLearning);
 }

@@ -3,10 +3,10 @@
 #include <memory>
 
 #include "runtime/context.h"
-#include "runtime/worker.h"
+#include "runtime/thread.h"
 
 // Keeps what the machine knows of its domain up to date: asks when it is made, and each hour then.
-// On a machine without a domain it has no thread.
+// On a machine without a domain it has no thread, and starts one when that joins one.
 class DomainWatch {
 public:
     // Has to live on the context's thread.
@@ -17,5 +17,5 @@ private:
 
     const std::unique_ptr<ev::Timer> m_timer;
     signals::has_slots m_slots;
-    Worker m_worker{"domain"};  // last
+    CThread m_thread;  // last
 };

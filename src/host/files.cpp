@@ -79,16 +79,15 @@ ErrorCode copyAccess(const std::string& path, const struct stat& old, int file) 
     const bool isSameGroup = fchown(file, isRoot ? old.st_uid : uid_t(-1), old.st_gid) == 0;
     if (isRoot && !isSameGroup)
         return fromErrno(errno);
-    if (!isSameGroup)
-        return fchmod(file, old.st_mode & 0707) == 0 ? 0 : fromErrno(errno);
     // Where single users have rights of their own, the mode shows the most that any of them has as
-    // the group's.
+    // the group's. The folder may have given some to the new file, too.
     constexpr auto list = "system.posix_acl_access";
     char rights[4096];
     const ssize_t size = getxattr(path.c_str(), list, rights, sizeof rights);
-    const int result = size > 0 ? fsetxattr(file, list, rights, size_t(size), 0)
-                                : fchmod(file, old.st_mode & 0777);
-    return result == 0 ? 0 : fromErrno(errno);
+    if (size > 0 && isSameGroup)
+        return fsetxattr(file, list, rights, size_t(size), 0) == 0 ? 0 : fromErrno(errno);
+    fremovexattr(file, list);
+    return fchmod(file, old.st_mode & (isSameGroup ? 0777 : 0707)) == 0 ? 0 : fromErrno(errno);
 }
 
 // The file that a name stands for, see replaceFile().

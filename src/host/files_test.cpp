@@ -143,6 +143,16 @@ TEST_F(Files, GiveNobodyMoreRights) {
     unsigned char kept[sizeof rights] = {};
     EXPECT_EQ(getxattr(m_path.c_str(), list, kept, sizeof kept), ssize_t(sizeof kept));
     EXPECT_TRUE(std::ranges::equal(kept, rights));
+
+    // What the folder has for new files isn't for this one.
+    const std::string plain = m_machine.path() + "plain";
+    ASSERT_EQ(replaceFile(plain, "secret"), 0u);
+    ASSERT_EQ(chmod(plain.c_str(), 0640), 0);
+    ASSERT_EQ(
+        setxattr(m_machine.path().c_str(), "system.posix_acl_default", rights, sizeof rights, 0),
+        0);
+    ASSERT_EQ(replaceFile(plain, "new secret"), 0u);
+    EXPECT_LT(getxattr(plain.c_str(), list, kept, sizeof kept), 0);
 }
 
 TEST_F(Files, LockEndsWithItsHolder) {

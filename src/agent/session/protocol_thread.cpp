@@ -188,6 +188,11 @@ void HarlenClientProtocolThread::onUpgradeRequested(const std::string& appChoose
         std::make_unique<HarlenClientUpgradeThread>(m_logic, m_events, appChooserName, reset);
 }
 
+void HarlenClientProtocolThread::end() {
+    m_thread.requestStop();
+    m_thread.wait({5s});
+}
+
 // Ends the session, if there is one, with the answers that the appliance waits for, such as which
 // accounts have their new passwords. It has to take them soon.
 void HarlenClientProtocolThread::leave() {

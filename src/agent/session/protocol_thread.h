@@ -38,6 +38,9 @@ public:
 
     // Does nothing when it has been started already.
     void start();
+    // For a process that is about to end: the appliance gets the answers that it waits for. Takes
+    // some seconds at most.
+    void end();
 
     // Any thread may call these. The last three are for when there is a connection. Without one
     // they are only logged.

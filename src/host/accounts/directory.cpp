@@ -258,11 +258,13 @@ ErrorCode learnDirectory(const Wait& wait) {
     const auto directory = readDirectory();
     if (directory && !isLearned(*directory))
         return Error::None;
-    if (!JoinedDomain::exists()) {
+    constexpr ErrorCode noDomain = asResult(Error::AccountUnknown);  // the keys are for others
+    auto facts =
+        JoinedDomain::exists() ? JoinedDomain().facts(wait) : Result<json>(Failure{noDomain});
+    if (facts.code() == noDomain) {
         unlink(directoryPath().c_str());
         return Error::None;
     }
-    auto facts = JoinedDomain().facts(wait);
     if (!facts)
         return facts.code();
     (*facts)["isLearned"] = true;

@@ -96,7 +96,7 @@ private:
                 return;
             }
         }
-        throw Refusal{Error::DirectoryUnreachable};
+        throw Refusal{Error::AccountUnknown};
     }
 
     // Where the LDAP library looks for it.

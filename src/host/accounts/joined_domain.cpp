@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "host/accounts/domain.h"
+#include "host/accounts/password.h"
 #include "host/descriptor.h"
 #include "host/files.h"
 #include "host/process.h"
@@ -103,6 +104,8 @@ Result<json> JoinedDomain::find(std::string_view key, std::string_view name, con
 
 ErrorCode JoinedDomain::setPassword(const std::string& distinguishedName,
                                     std::u16string_view password, const Wait& wait) {
+    if (!canBeTyped(password))
+        return asResult(Error::BadParameter);
     return ask({{"ask", "setPassword"}, {"name", distinguishedName}}, wait,
                password.substr(0, password.find(u'\0')))
         .code();

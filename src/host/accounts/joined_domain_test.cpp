@@ -118,6 +118,8 @@ TEST_F(Domain, isAskedForItsAccounts) {
     auto user = host::openUser("LDAP://<GUID=" + guid.substr(1, 36) + ">", nullptr, wait);
     ASSERT_TRUE(user);
     EXPECT_EQ((*user)->setPassword(u"short", wait), host::asResult(1325)) << "the domain's rules";
+    EXPECT_EQ((*user)->setPassword(u"n\u00E9w!\nSecret", wait),
+              host::asResult(Error::BadParameter));
     EXPECT_EQ((*user)->setPassword(u"n\u00E9w!Secret", wait), Error::None);
     EXPECT_TRUE(open({u"alice", u"n\u00E9w!Secret"}));
     for (int i = 0; i < 2; ++i)

@@ -36,9 +36,13 @@ std::string hashOf(std::u16string_view password, const char* setting) {
 
 }  // namespace
 
+bool canBeTyped(std::u16string_view password) {
+    return withoutEnd(password).find_first_of(u"\n\r\x7F") == password.npos;
+}
+
 Result<std::string> passwordHash(std::u16string_view password) try {
     password = withoutEnd(password);
-    if (password.find_first_of(u"\n\r\x7F") != password.npos)
+    if (!canBeTyped(password))
         return Failure{Error::BadParameter};
     char setting[CRYPT_GENSALT_OUTPUT_SIZE];
     if (!crypt_gensalt_rn(nullptr, 0, nullptr, 0, setting, sizeof setting))
