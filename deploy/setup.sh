@@ -232,6 +232,10 @@ check_packages() {
     [ -z "$missing" ] || fail "Nothing has changed: the agent needs the packages" $missing
     missing=$(packages_missing_for harlen-pac)
     [ -z "$missing" ] || say "The agent can't run proxies' scripts without the package" $missing
+    [ ! -e /etc/krb5.keytab ] ||
+        { [ -z "$(packages_missing_for harlen-domain)" ] && ls /usr/lib/*/sasl2/libgssapiv2.so; } ||
+        say "The agent can't ask this machine's domain without the packages libldap-2.5-0" \
+            "libsasl2-modules-gssapi-mit"
     [ -e /etc/gss/mech.d/mech.ntlmssp.conf ] ||
         say "The agent can't log on to NTLM proxies without the package gss-ntlmssp"
     command -v update-desktop-database >/dev/null ||

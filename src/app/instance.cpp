@@ -162,6 +162,7 @@ void Instance::onTerminateForUpgrade() {
         m_shown.eventFarewell();
         m_context.waitForFlush({2s});  // it leaves from there
     }
+    m_agent.logic().session().end();
     installer_terminate_for_upgrade(m_context);
     AServiceWin32::CreateDeadmanThread(2s);  // the log may hang
     tavlo::flush();

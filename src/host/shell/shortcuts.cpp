@@ -111,6 +111,8 @@ void linkSharedDesktop() {
 ErrorCode write(const std::string& path, const std::string& entry) {
     std::error_code error;
     fs::create_directories(fs::path(path).parent_path(), error);
+    if (fs::is_symlink(path, error))  // to the one for all users
+        fs::remove(path, error);
     return replaceFile(path, "[Desktop Entry]\nType=Application\n" + entry,
                        AccessRule::localUsers());
 }
