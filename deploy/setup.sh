@@ -417,7 +417,7 @@ give_way() {
 # What there is to know of an agent that has been installed.
 report() {
     does=${later:-runs}
-    anew="To give it those of this file, remove it with $programs/setup --remove, and install it again."
+    anew="To give it the settings of this file, remove it with \"$programs/setup --remove\" and install it again."
     [ -z "$unwritten" ] || fail "The agent $does, but these can't be written:$unwritten"
     case $kept in
         *server.lic) fail "The agent $does, but keeps the site of another company. $anew" ;;

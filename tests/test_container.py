@@ -3,9 +3,9 @@
     python3 tests/test_container.py [DEBIAN]
 
 This machine makes the installer and has the appliance. The lines with sudo are for the other one,
-which sees the same network and sources. There an image of a third machine is made, too. DEBIAN is a
-folder where debootstrap has put systemd and the packages that the agent needs; it is changed. Without
-one it is made.
+which sees the same network and sources. There an image of a third machine is made, too. DEBIAN is
+a folder where debootstrap has put systemd and the packages that the agent needs; it is changed.
+Without one it is made.
 """
 
 import re
@@ -100,13 +100,13 @@ def open_link(container, machine, appliance):
 
 
 def agent_processes(container):
-    return {*container.run("ls -l /proc/[0-9]*/exe | grep -o '[0-9]*/exe -> .*harlen.*' || :").split("\n")}
+    return container.run("ls -l /proc/[0-9]*/exe | grep -o '[0-9]*/exe -> .*harlen.*' || :")
 
 
 def administrate(container, appliance):
     """What ends or loses other services."""
     container.run("systemctl isolate multi-user.target && systemctl is-active harlen-services")
-    container.run("systemctl kill -s HUP harlen-services")
+    container.run("systemctl kill -s HUP harlen-services || :")  # it can't reach all in a container
     appliance.wait("thinHarlenAuthenticate")
 
 
@@ -123,12 +123,13 @@ def make_image(container, image):
         raise Failure("the installation in an image has touched the agent of this machine")
 
 
-def boot_image(image, forget, appliance):
-    """Returns the logins of the machines that are made from it."""
+def boot_image(image, prepare, appliance):
+    """Returns the logins of the machines that are made from it. The second is a copy of the first,
+    after the lines that prepare for that; the third installs the agent while it starts."""
     machine = Container(image)
     with machine.booted():
         yield appliance.wait("thinHarlenAuthenticate")
-        for line in forget:
+        for line in prepare:
             machine.run(line)
     with machine.booted():
         yield appliance.wait("thinHarlenAuthenticate")
@@ -151,10 +152,10 @@ def main(debian=None):
             run("debootstrap", "--variant=minbase", f"--include={','.join(PACKAGES + needed)}",
                 "bookworm", debian)
         container = Container(Path(debian))
-        image = Path(stack.enter_context(tempfile.TemporaryDirectory(dir=Path(debian).parent))) / "image"
+        image = Path(stack.enter_context(tempfile.TemporaryDirectory(dir="/var/tmp"))) / "image"
         run("cp", "-a", debian, image)
         here, there = read_lines()
-        install, verify, remove, *forget = there
+        install, verify, remove, *prepare = there
         for line in here:
             say(line)
             run("sh", "-c", line, cwd=SOURCE)
@@ -190,7 +191,7 @@ def main(debian=None):
                 raise Failure(f"{processes} still run")
         if left := container.files() ^ before:
             raise Failure(f"these files are left or missing: {left}")
-        logins += boot_image(image, forget, appliance)
+        logins += boot_image(image, prepare, appliance)
         if len({login["systemId"]["soft"] for login in logins}) != len(logins):
             raise Failure("machines take each other's place at the appliance")
 
