@@ -34,8 +34,9 @@ fail() {
 put() {
     file=$1
     shift
-    mkdir -p "${file%/*}" && "$@" >"$file.new" && sync "$file.new" && mv -f "$file.new" "$file" &&
-        return
+    # Where the folder has a default access list, umask doesn't count.
+    mkdir -p "${file%/*}" && "$@" >"$file.new" && chmod go-w "$file.new" && sync "$file.new" &&
+        mv -f "$file.new" "$file" && return
     rm -f "$file.new"
     unwritten="$unwritten $file"
     return 1
@@ -96,7 +97,7 @@ find_places() {
     other=$programs.other  # the next version, and then the last one
     spare=$programs.spare
     base=${programs%/*}
-    real=$(readlink -m "$base")/${programs##*/}  # as the system names it
+    real=$(readlink -m "$base")/${programs##*/}  # as processes name it
     data=$(sed -n 's/^appdata=//p' "$programs/settings.ini" 2>/dev/null)
     data=${data:-$base/data}
     settings=$data/secure/settings.ini
@@ -107,8 +108,8 @@ is_agent() {
     [ -e "$1/$marker" ]
 }
 
-# Whether others than the caller and root can change this folder, and so let him run what they like.
-# Root's group is nobody else, nor is one that has only him. With an access list others may be meant.
+# Whether others than the caller and root can change this folder, and let him run what they like.
+# Root's group is nobody else, nor is one that has only him. An access list may name others.
 is_open() {
     ls -ldn "$1" 2>/dev/null | (
         read -r mode _ owner group _ || exit
@@ -142,7 +143,7 @@ find_programs() {
 
 # --- The running agent
 
-# Here the system isn't the running machine's, but becomes another one's, for instance.
+# Whether this is the system of another machine, which is being made here.
 in_chroot() {
     [ -z "$machine" ] && [ -e /proc/1/root/. ] && ! [ /proc/1/root/. -ef / ]
 }
@@ -211,8 +212,8 @@ check_caller() {
         fail "This machine has an agent for everybody. You can't have one beside it."
     elif [ "$scope" = system ] && [ -z "$machine" ]; then
         theirs=$(users_with_agents)
-        [ -z "$theirs" ] || fail "Nothing is installed, as these users have an agent of their own," \
-            "which has to be removed first:" $theirs
+        [ -z "$theirs" ] || fail "Nothing is installed, as these users have agents of their own," \
+            "which have to be removed first:" $theirs
     fi
     check_folder
 }
@@ -248,7 +249,7 @@ check_folder() {
 # Until deploy.ini is gone, which may hold a key, nobody else enters the folder. The reserve is for
 # what has to be written after the exchange, in case the disk fills until then.
 unpack() {
-    mkdir -p "$base" && mkdir -m 700 "$other" && touch "$other/$marker" &&
+    mkdir -p -m 755 "$base" && mkdir -m 700 "$other" && touch "$other/$marker" &&
         tail -n "+$archive_line" "$self" | head -c "$archive_size" |
         tar -xzo --no-overwrite-dir -C "$other" &&
         head -c 1000000 /dev/zero >"$other/reserve" &&
@@ -287,9 +288,9 @@ company_in() {
     tr ';' '\n' <"$1/server.lic" | sed -n 's/^COMPANY=//p'
 }
 
-# What an agent keeps that its appliance knows. New are what tells of the build, the company's own
-# signed settings, and what a power failure has left empty. One that has never been connected may have
-# got nothing right.
+# Names and settings stay as they are. New are what tells of the build, the site as its company has
+# signed it since, and what a power failure has left empty. An agent that was never connected has
+# no site to keep.
 take_over_site() {
     kept=settings.ini
     if [ -n "$has_history" ]; then
@@ -411,21 +412,21 @@ take_place() {
 # A removal waits for the lock, and nothing else does.
 give_way() {
     ! grep -q -e "-> FLOCK .*:$(stat -c %i "$lock") " /proc/locks ||
-        fail "The agent is about to be removed, as was ordered just now. Install it again afterwards."
+        fail "The agent is about to be removed, as was just ordered. Install it again afterwards."
 }
 
 # What there is to know of an agent that has been installed.
 report() {
     does=${later:-runs}
-    anew="To give it the settings of this file, remove it with \"$programs/setup --remove\" and install it again."
+    anew="To give it this file's settings, run \"$programs/setup --remove\" and install it again."
     [ -z "$unwritten" ] || fail "The agent $does, but these can't be written:$unwritten"
     case $kept in
         *server.lic) fail "The agent $does, but keeps the site of another company. $anew" ;;
     esac
     say "The agent $does${has_history:+ and keeps its settings}. Its programs are in $programs."
     [ -z "$has_history" ] || [ -n "$was_online$later" ] ||
-        say "It wasn't connected before. $programs/harlen-client --verify-online tells whether it is" \
-            "now. $anew"
+        say "It wasn't connected before. Whether it is now tells" \
+            "\"$programs/harlen-client --verify-online\". $anew"
 }
 
 # When the agent starts, if not now.
@@ -440,7 +441,8 @@ find_start() {
 install_agent() {
     was_online='' can_return='' trouble="doesn't start"
     later=$(find_start)
-    has_history=$(sed -n 's/^online_heartbeat=[1-9].*/yes/p' "$settings")  # has been connected
+    # Whether it has ever been connected.
+    has_history=$(sed -n 's/^online_heartbeat=[1-9].*/yes/p' "$settings" 2>/dev/null)
     trap 'rm -rf "$other"; rmdir "$data/secure" "$data" "$base"' EXIT
     trap 'exit 130' INT TERM
     prepare
@@ -450,14 +452,14 @@ install_agent() {
     # Only the end of the machine may now leave a version that nobody has seen at work.
     trap '' INT QUIT TSTP
     trap : TERM
-    mkdir -p -m 700 "$data/secure"
+    mkdir -p -m 755 "$data" && mkdir -p -m 700 "$data/secure"
     if [ ! -s "$settings" ] || [ -z "$has_history" ] && grep -q = "$other/deploy.ini"; then
         ! is_agent "$programs" || stop_agent  # or it might write its own again
+        [ ! -s "$settings" ] || rm -f "$data/secure/proxy.ini"
         if ! (umask 077 && put "$settings" cat "$other/deploy.ini"); then
             ! is_agent "$programs" || start_agent
             fail "Nothing has changed, as $settings can't be written."
         fi
-        rm -f "$data/secure/proxy.ini"
     fi
     rm "$other/deploy.ini" && chmod -R u=rwX,go=rX "$other"
     take_place
