@@ -52,23 +52,36 @@ read_only() {
     done
 }
 
+show_help() {
+    sed -n '2,/^set/s/^# \{0,1\}//p' "$self"
+}
+
 read_arguments() {
     self=$(readlink -f "$0")  # the agent names it by a descriptor
-    task=install folder='' only_me='' farewell=yes used_up=''
+    task=install folder='' only_me='' farewell=yes used_up='' unknown='' by_agent=''
     [ "$archive_size" != 0 ] || folder=${self%/*}
     while [ $# -gt 0 ]; do
         case $1 in
-            -h | --help) sed -n '2,/^set/s/^# \{0,1\}//p' "$self" && exit ;;
+            -h | --help) show_help && exit ;;
             --remove) task=remove ;;
             --restart) task=restart ;;
-            /U) folder=${2-} && shift ;;
+            /U) by_agent=yes folder=${2-} && shift ;;
+            IS_AUTO_UPDATE=*) by_agent=yes ;;
             INSTALLDIR=*) folder=${1#*=} ;;
             ALLUSERS=) only_me=yes ;;
             SEND_FAREWELL=) farewell='' ;;
             REMOVE_INSTALLER=1) used_up=$self ;;
+            ALLUSERS=* | SEND_FAREWELL=* | REMOVE_INSTALLER=*) ;;
+            *) unknown=$1 ;;
         esac
         shift
     done
+    # What agents say, or let their appliance say, may be for another version.
+    if [ -n "$unknown" ] && [ -z "$by_agent" ]; then
+        printf '"%s" means nothing here.\n\n' "$unknown"
+        show_help
+        exit 2
+    fi
 }
 
 # HARLEN_HOST_ROOT names a folder that stands for the machine, as it does for the agent.

@@ -169,7 +169,7 @@ class Installer(unittest.TestCase):
         self.machine.install(upgrade)
         self.await_login(NEW)
 
-    def test_an_installer_for_another_key_changes_nothing(self):
+    def test_one_that_is_mistaken_changes_nothing(self):
         run(SOURCE / "tools/vorla-sign", "keys", self.machine.folder / "foreign")
         own, other = (b"".join((keys / "site.pem").read_bytes().splitlines()[1:-1])
                       for keys in (BUILD / "keys", self.machine.folder / "foreign"))
@@ -177,6 +177,8 @@ class Installer(unittest.TestCase):
             "foreign.run", NEW, lambda folder: (folder / "harlen-client").write_bytes(
                 (folder / "harlen-client").read_bytes().replace(own, other)))
         before, running = self.files(), set(self.machine.processes())
+        with self.assertRaisesRegex(Failure, "INSTALLDIR=FOLDER"):
+            self.machine.install(self.setup, "INSTALDIR=/srv")
         with self.assertRaises(Failure):
             self.machine.install(foreign)
         self.assertEqual((self.files(), set(self.machine.processes())), (before, running))
