@@ -10,6 +10,7 @@
 #include "runtime/clocks.h"
 #include "runtime/thread.h"
 #include "security/username_password_credential.h"
+#include "socket/address.h"
 #include "socket/failing_peers.h"
 #include "text/escaped_text.h"
 #include "text/strings.h"
@@ -48,6 +49,24 @@ std::optional<ManualProxyInfo> firstOf(const std::vector<ProxyConfigEntry>& entr
     return info;
 }
 
+// Whether one that hasn't failed is known. The question may take DNS a long time, so a thread asks
+// that can be left behind.
+bool hasAddressLeft(const std::string& host) {
+    constexpr std::chrono::seconds patience(5);
+    const auto isLeft = std::make_shared<std::atomic<bool>>(false);
+    CThread thread;
+    thread.start("address-left", [host, isLeft] {
+        const auto found = net::AddressList::lookup(host, net::AddressList::defaultFamily());
+        const auto failing = net::failingPeers();
+        *isLeft = std::ranges::any_of(found.addresses, [&](const net::SocketAddress& address) {
+            return !failing.contains(addressToString(address));
+        });
+    });
+    if (!thread.wait({patience, &AThread::current().stopFlag()}))
+        thread.abandon();
+    return *isLeft;
+}
+
 }  // namespace
 
 CConnectionFactory::CConnectionFactory(AConfigDB& configStore, const std::string& name,
@@ -58,9 +77,8 @@ CConnectionFactory::CConnectionFactory(AConfigDB& configStore, const std::string
       m_protectionLevel(protectionLevel),
       m_known(ProxyConfigDB::knownProxiesOf(*m_store, protectionLevel)) {}
 
-std::unique_ptr<CTCPSocket> CConnectionFactory::connectApp(const Hosts& hosts,
-                                                           const std::string& protocol,
-                                                           const ConnectionSettings& settings) {
+ConnectionResult CConnectionFactory::connectApp(const Hosts& hosts, const std::string& protocol,
+                                                const ConnectionSettings& settings) {
     TRACE(NONE, DBG1, "CConnectionFactory::connectApp");
     return connectPrivateAllowAutoProxy(hosts, {ApplianceConnectJob::Upgrade, true, protocol},
                                         settings.timeout, true);
@@ -70,16 +88,17 @@ std::unique_ptr<CTCPSocket> CConnectionFactory::connectHTTP(const Hosts& hosts, 
                                                             int timeoutSeconds, bool mayAsk) {
     TRACE(NONE, DBG1, "CConnectionFactory::connectHTTP");
     return connectPrivateAllowAutoProxy(hosts, {ApplianceConnectJob::Plain, useTLS}, timeoutSeconds,
-                                        mayAsk);
+                                        mayAsk)
+        .socket;
 }
 
-std::unique_ptr<CTCPSocket> CConnectionFactory::connectPrivateAllowAutoProxy(
+ConnectionResult CConnectionFactory::connectPrivateAllowAutoProxy(
     const Hosts& hosts, const ApplianceConnectJob::Request& request, int timeoutSeconds,
     bool mayAsk) {
     TRACE(SOCK_PROXY, DBG1, "CConnectionFactory::connectPrivateAllowAutoProxy");
     const auto connect = [&] {
         return connectPrivate(hosts, request, {std::chrono::seconds(timeoutSeconds)}, mayAsk)
-            .socket;
+            .connection;
     };
     if (!m_allowAutoProxy)
         return connect();
@@ -89,35 +108,36 @@ std::unique_ptr<CTCPSocket> CConnectionFactory::connectPrivateAllowAutoProxy(
     if (isFirstTime) {
         LOG(SOCK_PROXY, DBG1) << "1 detecting proxy because it's never been done for ["
                               << escapedVectorToText(hosts) << "] [" << last << "]";
-        if (!proxyDetect(hosts, timeoutSeconds, false, mayAsk)) {
+        RouteResults found = detectHere(hosts, timeoutSeconds, mayAsk);
+        if (found.worked == 0) {
             LOG(SOCK_PROXY, DBG1) << "2 proxy detect failed";
-            return nullptr;
+            return std::move(found.connection);
         }
     }
-    if (auto socket = connect())
-        return socket;
+    ConnectionResult result = connect();
+    if (result.socket)
+        return result;
     LOG(SOCK_PROXY, DBG1) << "3 connect failed";
     if (AThread::current().isStopRequested())
-        return nullptr;
+        return result;
     if (isFirstTime) {
         clearConnectionEvents(hosts);
-        return nullptr;
+        return result;
     }
-    if (!isSearchDue(hosts))
-        return nullptr;
+    if (result.isBusy || !isSearchDue(hosts))  // a busy one has been reached, so there is a way
+        return result;
     recordConnectionEvent(hosts, ProxySearch);
-    if (proxyDetect(hosts, timeoutSeconds, false, mayAsk))
+    RouteResults found = detectHere(hosts, timeoutSeconds, mayAsk);
+    if (found.worked > 0)
         return connect();
     LOG(SOCK_PROXY, DBG1) << "5 proxy detect failed";
-    return nullptr;
+    return std::move(found.connection);
 }
 
 bool CConnectionFactory::isSearchDue(const Hosts& hosts) {
     constexpr int64_t aQuarter = 900, anHour = 3600;
     const int64_t lastSearch = connectionEventTime(hosts, ProxySearch);
     if (clocks::isRecent(lastSearch, aQuarter) || !isNetworkThere())
-        return false;
-    if (m_slowDown)  // so there is a way
         return false;
     const int64_t last = connectionEventTime(hosts, ProxyDetect);
     if (!clocks::isRecent(last, clocks::aDay)) {
@@ -144,8 +164,6 @@ RouteResults CConnectionFactory::connectPrivate(const Hosts& hosts,
     const std::vector<HostPortPair> destinations = destinationsOf(hosts);
     const bool isPing = request.purpose == ApplianceConnectJob::Ping;
     ProxyConfigDB store = proxies();
-    m_slowDown = false;
-    m_isDateWrong = false;
     GatheredRoutes gathered = isPing
                                   ? searchRoutes(destinations, store)
                                   : GatheredRoutes{.routes = store.buildCandidates(destinations)};
@@ -168,8 +186,6 @@ RouteResults CConnectionFactory::connectPrivate(const Hosts& hosts,
         recordConnectionEvent(hosts, ConnectFailure);
         throw;
     }
-    m_slowDown = results.worked == 0 && results.slowDown;
-    m_isDateWrong = results.worked == 0 && results.isDateWrong;
     recordConnectionEvent(hosts, results.worked > 0 ? ConnectSuccess : ConnectFailure);
     return results;
 }
@@ -182,7 +198,7 @@ bool CConnectionFactory::isPromptDue(const RouteResults& results, int prompts, b
         prompts < maxPrompts && m_gui && !AThread::current().isStopRequested())
         return true;
     const auto text = [](bool is) { return is ? "true" : "false"; };
-    const CTCPSocket* const socket = results.socket.get();
+    const CTCPSocket* const socket = results.connection.socket.get();
     LOG(SOCK_PROXY, DBG1) << "Sock Is Connected: (" << static_cast<const void*>(socket) << ") "
                           << text(socket && socket->isConnected());
     LOG(SOCK_PROXY, DBG1) << "Not showing proxy credentials prompt";
@@ -208,10 +224,10 @@ std::shared_ptr<ICredential> CConnectionFactory::askForCredential(const net::Pro
     return credential;
 }
 
-bool CConnectionFactory::proxyDetectPrivate(const Hosts& hosts, const host::Wait& wait,
-                                            bool mayAsk) {
+RouteResults CConnectionFactory::proxyDetectPrivate(const Hosts& hosts, const host::Wait& wait,
+                                                    bool mayAsk) {
     TRACE(NONE, DBG1, "CConnectionFactory::proxyDetectPrivate");
-    return connectPrivate(hosts, {ApplianceConnectJob::Ping}, wait, mayAsk).worked > 0;
+    return connectPrivate(hosts, {ApplianceConnectJob::Ping}, wait, mayAsk);
 }
 
 std::optional<ManualProxyInfo> CConnectionFactory::manualProxyConfiguration() {
@@ -232,19 +248,27 @@ void CConnectionFactory::migrateDeployTimeProxyCredentials(const ManualProxyInfo
     proxies().Add({}, ProxyConfigDB::GlobalManual, {info.proxy, credential});
 }
 
-void CConnectionFactory::judgeConnection(const std::string& host, const std::string& peerAddress,
+bool CConnectionFactory::judgeConnection(const std::string& host, const std::string& peerAddress,
                                          bool wasUseful) {
+    const auto failedBefore = net::failingPeers();
     net::setFailing(peerAddress, !wasUseful);
+    bool isAnotherNext = false;
     for (const HostPortPair& destination : destinationsOf({host})) {
         for (const ProxyConfigEntry& last : proxies().Get(destination, ProxyConfigDB::LastGood)) {
-            if (last.proxy.scheme == net::ProxyServer::Direct)
+            if (last.proxy.scheme == net::ProxyServer::Direct) {
+                isAnotherNext = !wasUseful && !failedBefore.contains(peerAddress) &&
+                                hasAddressLeft(destination.host());
                 continue;
-            if (!wasUseful)
-                LOG(SOCK_PROXY, WARNING)
-                    << "The connection through " << last.proxy.ToURI() << " was of no use";
-            net::setFailing(last.proxy.ToURI(), !wasUseful);
+            }
+            const std::string proxy = last.proxy.ToURI();
+            net::setFailing(proxy, !wasUseful);
+            if (wasUseful)
+                continue;
+            LOG(SOCK_PROXY, WARNING) << "The connection through " << proxy << " was of no use";
+            isAnotherNext = !failedBefore.contains(proxy);  // at least the direct way
         }
     }
+    return isAnotherNext;
 }
 
 std::vector<HostPortPair> CConnectionFactory::destinationsOf(const Hosts& hosts) {

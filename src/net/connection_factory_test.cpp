@@ -88,8 +88,10 @@ protected:
     }
 
     std::unique_ptr<CTCPSocket> connect(const std::string& host = "localhost") {
-        return m_factory.connectApp({host + ":" + std::to_string(m_appliance.port())}, protocol,
-                                    {.timeout = 100});
+        return m_factory
+            .connectApp({host + ":" + std::to_string(m_appliance.port())}, protocol,
+                        {.timeout = 100})
+            .socket;
     }
     void setProxy(const std::string& proxy) {
         m_factory.migrateDeployTimeProxyCredentials({ProxyServer::FromString(proxy), "", ""});
@@ -127,7 +129,7 @@ void relay(CTCPSocket& client, uint16_t port) {
 
 TEST_F(Factory, connectsDirectly) {
     m_appliance.command({{"on", "upgrade"}, {"do", {{{"answer", 101}}, {{"raw", "7468696e"}}}}});
-    const auto socket = m_factory.connectApp(protocol, {.timeout = 100});
+    const auto socket = m_factory.connectApp(protocol, {.timeout = 100}).socket;
     ASSERT_TRUE(socket);
     char bytes[4];
     int error;
@@ -139,12 +141,11 @@ TEST_F(Factory, connectsDirectly) {
     EXPECT_EQ(m_factory.getLastGoodProxy()->proxy.scheme, ProxyServer::Direct);
 }
 
-TEST_F(Factory, slowsDownWhenTheApplianceIsBusy) {
+TEST_F(Factory, tellsWhenTheApplianceIsBusy) {
     m_appliance.command({{"on", "upgrade"}, {"do", {{{"answer", 503}}}}});
-    EXPECT_FALSE(connect());
-    EXPECT_TRUE(m_factory.shouldSlowDown());
-    EXPECT_TRUE(m_factory.connectHTTP(true, 100));
-    EXPECT_FALSE(m_factory.shouldSlowDown());
+    const ConnectionResult result = m_factory.connectApp(protocol, {.timeout = 100});
+    EXPECT_FALSE(result.socket);
+    EXPECT_TRUE(result.isBusy);
 }
 
 TEST_F(Factory, reachesAHostThatOnlyTheProxyKnows) {
@@ -274,12 +275,14 @@ TEST_F(Factory, triesAProxyLastThatLetsNothingThrough) {
     const std::string host = "localhost:" + std::to_string(m_appliance.port());
     const auto usesProxy = [&] {
         const int before = proxy.logons;
-        EXPECT_TRUE(m_factory.connectApp({host}, protocol, {.timeout = 100}));
+        EXPECT_TRUE(m_factory.connectApp({host}, protocol, {.timeout = 100}).socket);
         return proxy.logons > before;
     };
     EXPECT_TRUE(usesProxy());
-    m_factory.judgeConnection(host, "127.0.0.1", false);
+    EXPECT_TRUE(m_factory.judgeConnection(host, "127.0.0.1", false));
     EXPECT_FALSE(usesProxy());
+    // Nor is the direct way of use, and then there is none left.
+    EXPECT_FALSE(m_factory.judgeConnection(host, "127.0.0.1", false));
     m_factory.judgeConnection(host, "127.0.0.1", true);
     EXPECT_FALSE(usesProxy());
 }
@@ -299,7 +302,8 @@ TEST_F(Factory, asksNobodyAndSearchesNothingWhenItIsToStop) {
     const std::string section = "Proxy\\ConnectionEvents\\" + host;
     m_store.setValue("proxyDetect", "1", section);
     m_factory.setAllowAutoProxy(true);
-    thread.start([&] { EXPECT_FALSE(m_factory.connectApp({host}, protocol, {.timeout = 100})); });
+    thread.start(
+        [&] { EXPECT_FALSE(m_factory.connectApp({host}, protocol, {.timeout = 100}).socket); });
     thread.wait();
     EXPECT_EQ(m_gui.questions, 0);
     EXPECT_EQ(m_store.getValue("proxyDetect", {}, section), "1");

@@ -89,17 +89,26 @@ std::optional<std::string> detectInNewProcessOfAnyone(const Order& order) {
 bool CConnectionFactory::proxyDetect(const Hosts& hosts, int timeoutSeconds, bool inConsoleUser,
                                      bool mayAsk) {
     TRACE(NONE, DBG1, "CConnectionFactory::proxyDetect");
-    if (!checkProxyOverride()) {
-        if (inConsoleUser)
-            return proxyDetectAsConsoleUser(hosts, timeoutSeconds);
-        if (!proxyDetectPrivate(hosts, {std::chrono::seconds(timeoutSeconds)}, mayAsk))
-            return false;
-    }
-    recordDetection(hosts);
-    return true;
+    return inConsoleUser ? proxyDetectAsConsoleUser(hosts, timeoutSeconds)
+                         : detectHere(hosts, timeoutSeconds, mayAsk).worked > 0;
+}
+
+RouteResults CConnectionFactory::detectHere(const Hosts& hosts, int timeoutSeconds, bool mayAsk) {
+    RouteResults results;
+    if (checkProxyOverride())
+        results.worked = 1;
+    else
+        results = proxyDetectPrivate(hosts, {std::chrono::seconds(timeoutSeconds)}, mayAsk);
+    if (results.worked > 0)
+        recordDetection(hosts);
+    return results;
 }
 
 bool CConnectionFactory::proxyDetectAsConsoleUser(const Hosts& hosts, int timeoutSeconds) {
+    if (checkProxyOverride()) {
+        recordDetection(hosts);
+        return true;
+    }
     if (m_protectionLevel == 'p' || m_protectionLevel == 'u') {
         LOG(SOCK_PROXY, ERROR) << "proxy detection requested to be done in the current console "
                                   "user, but the protection level is such that we will not be able "
@@ -189,7 +198,7 @@ void CConnectionFactory::main_hook(const CCmdLineArgs& args, ProxyGUI* gui) {
     try {
         CConnectionFactory factory(store, name, gui, level[0]);
         const host::Wait wait{std::chrono::seconds(timeoutSeconds)};
-        result = factory.proxyDetectPrivate(hosts, wait, mayAsk) ? "1" : "0";
+        result = factory.proxyDetectPrivate(hosts, wait, mayAsk).worked > 0 ? "1" : "0";
     } catch (const std::exception& error) {
         LOG(SOCK_PROXY, ERROR) << "Writing Exception Proxy Result -- " << error.what();
         result = error.what();

@@ -41,14 +41,14 @@ RouteResults tryRoutes(const GatheredRoutes& gathered,
                                 << route.proxy.ToURI() << " was " << result;
         if (result == net::Connected) {
             ++results.worked;
-            results.socket = job.takeSocket();
+            results.connection.socket = job.takeSocket();
             connector.shutdown();
         } else if (result == net::AuthRequired) {
             results.wantPassword.push_back(route);
         } else if (result == net::SlowDown) {
-            results.slowDown = true;
+            results.connection.isBusy = true;
         } else if (result == net::WrongDate) {
-            results.isDateWrong = true;
+            results.connection.isDateWrong = true;
         }
         proxies.recordResult(route, result);
     };

@@ -4,17 +4,15 @@
 #include <vector>
 
 #include "net/appliance_connect_job.h"
+#include "net/connection_result.h"
 #include "net/proxy_config_db.h"
 #include "net/proxy_gathering.h"
 
 // What came of trying some routes.
 struct RouteResults {
-    std::unique_ptr<CTCPSocket> socket;  // none after a ping
-    // Somewhere the appliance would be verified on another date.
-    bool isDateWrong = false;
+    ConnectionResult connection;  // has no socket after a ping
     size_t worked = 0;
     std::vector<ProxyCandidate> wantPassword;  // in the order in which they were gathered
-    bool slowDown = false;                     // somewhere the appliance had too much to do
 };
 
 constexpr size_t mostPings = 30;  // through proxies of one search, not counting those of scripts
