@@ -97,11 +97,10 @@ ConnectionResult CConnectionFactory::connectPrivateAllowAutoProxy(
     bool mayAsk) {
     TRACE(SOCK_PROXY, DBG1, "CConnectionFactory::connectPrivateAllowAutoProxy");
     const auto connect = [&] {
-        return connectPrivate(hosts, request, {std::chrono::seconds(timeoutSeconds)}, mayAsk)
-            .connection;
+        return connectPrivate(hosts, request, {std::chrono::seconds(timeoutSeconds)}, mayAsk);
     };
     if (!m_allowAutoProxy)
-        return connect();
+        return connect().connection;
 
     const int64_t last = connectionEventTime(hosts, ProxyDetect);
     const bool isFirstTime = last <= 0;
@@ -114,30 +113,32 @@ ConnectionResult CConnectionFactory::connectPrivateAllowAutoProxy(
             return std::move(found.connection);
         }
     }
-    ConnectionResult result = connect();
-    if (result.socket)
-        return result;
+    RouteResults results = connect();
+    if (results.worked > 0)
+        return std::move(results.connection);
     LOG(SOCK_PROXY, DBG1) << "3 connect failed";
     if (AThread::current().isStopRequested())
-        return result;
+        return std::move(results.connection);
     if (isFirstTime) {
         clearConnectionEvents(hosts);
-        return result;
+        return std::move(results.connection);
     }
-    if (result.isBusy || !isSearchDue(hosts))  // a busy one has been reached, so there is a way
-        return result;
+    if (!isSearchDue(hosts, results))
+        return std::move(results.connection);
     recordConnectionEvent(hosts, ProxySearch);
     RouteResults found = detectHere(hosts, timeoutSeconds, mayAsk);
     if (found.worked > 0)
-        return connect();
+        return connect().connection;
     LOG(SOCK_PROXY, DBG1) << "5 proxy detect failed";
     return std::move(found.connection);
 }
 
-bool CConnectionFactory::isSearchDue(const Hosts& hosts) {
+bool CConnectionFactory::isSearchDue(const Hosts& hosts, const RouteResults& results) {
     constexpr int64_t aQuarter = 900, anHour = 3600;
     const int64_t lastSearch = connectionEventTime(hosts, ProxySearch);
     if (clocks::isRecent(lastSearch, aQuarter) || !isNetworkThere())
+        return false;
+    if (results.connection.isBusy)  // so there is a way
         return false;
     const int64_t last = connectionEventTime(hosts, ProxyDetect);
     if (!clocks::isRecent(last, clocks::aDay)) {
@@ -150,11 +151,23 @@ bool CConnectionFactory::isSearchDue(const Hosts& hosts) {
         LOG(SOCK_PROXY, DBG1) << "4 re-detecting proxy because there has been no way for an hour";
         return true;
     }
+    if (isLastProxyDead(hosts, results)) {
+        LOG(SOCK_PROXY, DBG1) << "4 re-detecting proxy because the last good one is dead";
+        return true;
+    }
     if (m_store->getValue(networkKey, {}, connectionEventsSection(hosts)) ==
         computeNetworkFingerprint())
         return false;
     LOG(SOCK_PROXY, DBG1) << "4 re-detecting proxy because this is another network";
     return true;
+}
+
+bool CConnectionFactory::isLastProxyDead(const Hosts& hosts, const RouteResults& results) {
+    return std::ranges::any_of(destinationsOf(hosts), [&](const HostPortPair& destination) {
+        const auto last = proxies().Get(destination, ProxyConfigDB::LastGood);
+        return !last.empty() && last[0].proxy.scheme != net::ProxyServer::Direct &&
+               std::ranges::count(results.unreachable, last[0].proxy) > 0;
+    });
 }
 
 RouteResults CConnectionFactory::connectPrivate(const Hosts& hosts,
@@ -265,7 +278,11 @@ bool CConnectionFactory::judgeConnection(const std::string& host, const std::str
             if (wasUseful)
                 continue;
             LOG(SOCK_PROXY, WARNING) << "The connection through " << proxy << " was of no use";
-            isAnotherNext = !failedBefore.contains(proxy);  // at least the direct way
+            if (failedBefore.contains(proxy))
+                continue;
+            // Others than those that are known may lead there, too.
+            m_store->deleteValue(eventKeys[ProxyDetect], connectionEventsSection({host}));
+            isAnotherNext = true;
         }
     }
     return isAnotherNext;

@@ -2,6 +2,7 @@
 #include "net/fennor_connection_factory.h"
 
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <fstream>
 #include <thread>
@@ -9,6 +10,9 @@
 #include "config/ini_file_config_db.h"
 #include "config/registry_config_db.h"
 #include "config/testing.h"
+#include "host/registry.h"
+#include "host/test_logons.h"
+#include "host/user.h"
 #include "peers/server.h"
 #include "platform/base64.h"
 #include "runtime/clocks.h"
@@ -285,6 +289,49 @@ TEST_F(Factory, triesAProxyLastThatLetsNothingThrough) {
     EXPECT_FALSE(m_factory.judgeConnection(host, "127.0.0.1", false));
     m_factory.judgeConnection(host, "127.0.0.1", true);
     EXPECT_FALSE(usesProxy());
+}
+
+// What any user can enter must neither win over the direct way nor reach a job that runs as root.
+TEST_F(Factory, takesAUsersProxyOnlyWhereNothingElseLeads) {
+    if (geteuid() != 0)
+        GTEST_SKIP() << "needs root to read other users' settings";
+    std::atomic<int> uses = 0;
+    peers::Server neighbour([&](CTCPSocket& client) {
+        ++uses;
+        peers::readHead(client);
+        peers::send(client, "HTTP/1.1 200 OK\r\n\r\n");
+        relay(client, m_appliance.port());
+    });
+    m_machine.set({{"elevated", true}});
+    host::useLogons(m_machine, {"daemon"});
+    {
+        const host::ActingAs user(host::userOf(1));
+        auto settings = host::RegistryKey::open(
+            host::Hive::CurrentUser,
+            R"(Software\Microsoft\Windows\CurrentVersion\Internet Settings)", host::Open::Create);
+        settings->setValue("ProxyEnable", {1, "1"});
+        settings->setValue("ProxyServer", {1, "127.0.0.1:" + std::to_string(neighbour.port())});
+    }
+    std::optional<peers::Server> direct;
+    const auto slow = [&](CTCPSocket& client) {
+        std::this_thread::sleep_for(500ms);
+        relay(client, m_appliance.port());
+    };
+    direct.emplace(slow);
+    const uint16_t port = direct->port();
+    m_site.set("HOSTS", "localhost:" + std::to_string(port));
+    const auto lastProxy = [&] { return m_factory.getLastGoodProxy()->proxy; };
+
+    EXPECT_TRUE(m_factory.detectProxy(100, false));
+    EXPECT_EQ(lastProxy().scheme, ProxyServer::Direct);
+    EXPECT_EQ(uses, 0);
+
+    direct.reset();
+    EXPECT_TRUE(m_factory.detectProxy(100, false));
+    EXPECT_EQ(lastProxy().scheme, ProxyServer::Http);
+    EXPECT_FALSE(m_factory.isTrusted(lastProxy()));
+    EXPECT_TRUE(m_factory.connectApp(protocol, {.timeout = 100}).socket);
+    EXPECT_EQ(uses, 2);
 }
 
 TEST_F(Factory, asksNobodyAndSearchesNothingWhenItIsToStop) {

@@ -109,6 +109,8 @@ bool Conversation::negotiate() {
         if (response.status == 407) {
             if (!m_logon.answer(m_authorization))
                 return false;
+            if (m_logon.hasChangedScheme())
+                m_socket.reset();
             continue;
         }
         LOG(SOCK_PROXY, NOTICE) << "HTTP: Server returned 200 - Finishing connection";

@@ -279,33 +279,46 @@ TEST_F(HttpConnector, sparesTheDomainToo) {
 TEST_F(HttpConnector, logsOnToAnAccountThatOnlyBasicKnows) {
     std::atomic<int> shown = 0;
     std::atomic<bool> isKnown = true;
+    std::string domainScheme;
     peers::Server server([&](CTCPSocket& client) {
         Acceptor domain;
+        std::string first;  // a connection is for one scheme, as with Squid
         for (std::string request; !(request = peers::readHead(client)).empty();) {
             const std::string words = headerOf(request, "Proxy-Authorization");
-            const bool isBasic = words.starts_with("Basic ");
+            const std::string scheme = words.substr(0, words.find(' '));
+            if (first.empty())
+                first = scheme;
+            const bool isBasic = scheme == "Basic" && first == scheme;
             shown += isBasic;
-            std::string answer = isBasic ? refused("NTLM") : domain.answer("NTLM", request);
-            if (isBasic && isKnown)
-                answer = granted;
-            else
+            std::string answer = isBasic           ? isKnown ? granted : refused(domainScheme)
+                                           : first == scheme ? domain.answer(domainScheme, request)
+                                                   : refused(domainScheme);
+            // Beside a challenge no other scheme is named.
+            if (answer.find(domainScheme + '\r') != answer.npos)
                 answer.insert(answer.find('\n') + 1, "Proxy-Authenticate: Basic\r\n");
             peers::send(client, answer);
         }
     });
     m_credential = user(u"local");
-    const ProxyCandidate way = route(server.port());
-    const auto attempt = [&] { return connectThroughHttp(way, {10s, &m_abort}).socket != nullptr; };
-    EXPECT_TRUE(attempt());
-    EXPECT_TRUE(attempt());
-    EXPECT_EQ(shown, 2);
+    for (const char* const scheme : {"NTLM", "Negotiate"}) {
+        domainScheme = scheme;
+        const ProxyCandidate way = route(server.port());
+        const auto attempt = [&] {
+            return connectThroughHttp(way, {10s, &m_abort}).socket != nullptr;
+        };
+        shown = 0;
+        isKnown = true;
+        EXPECT_TRUE(attempt()) << scheme;
+        EXPECT_TRUE(attempt()) << scheme;
+        EXPECT_EQ(shown, 2) << scheme;
 
-    // Both refusals count.
-    isKnown = false;
-    EXPECT_FALSE(attempt());
-    host::shiftClocks(2min, 2min);
-    EXPECT_FALSE(attempt());
-    EXPECT_EQ(shown, 3);
+        // Both refusals count.
+        isKnown = false;
+        EXPECT_FALSE(attempt()) << scheme;
+        host::shiftClocks(2min, 2min);
+        EXPECT_FALSE(attempt()) << scheme;
+        EXPECT_EQ(shown, 3) << scheme;
+    }
 }
 
 TEST_F(HttpConnector, connectsAgainWhenTheProxyHasClosed) {

@@ -29,6 +29,7 @@ struct ProxyConfig {
     std::string bypassList = {};  // hosts to reach without these proxies, separated by ";"
     std::string pacUrl = {};
     bool isAdministrators = false;  // of this machine, so that the script may ask who we are
+    bool isTrusted = true;          // see ProxyCandidate
     SchemeProxies proxies = {};
 };
 

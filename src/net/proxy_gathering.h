@@ -11,13 +11,14 @@
 struct ProxyScript {
     std::string url;
     bool mayLogOn = false;  // see net::ProxyResolver
+    bool isTrusted = true;  // see ProxyCandidate, as are the proxies that it names
 
     bool operator==(const ProxyScript&) const = default;
 };
 
 // Routes to some destinations, as the proxy settings of this machine and its users have them.
 struct GatheredRoutes {
-    std::vector<ProxyCandidate> routes = {};  // none twice
+    std::vector<ProxyCandidate> routes = {};  // none twice, trusted ones first
     std::vector<ProxyScript> pacUrls = {};    // scripts that know more
     bool autoDetect = false;                  // the network is to be asked for a script
 };

@@ -63,16 +63,20 @@ void ProxyLogon::accepted() {
 }
 
 void ProxyLogon::readOffers(const std::vector<std::string>& offers) {
-    m_offered = None;
+    unsigned offered = None;
     m_challenges.clear();
     for (const std::string& offer : offers) {
         for (const auto& [scheme, name] : schemeNames) {
             if (startsWith(offer, name, false)) {
-                m_offered |= scheme;
+                offered |= scheme;
                 m_challenges[scheme] = trimLeft(std::string_view(offer).substr(name.size()));
             }
         }
     }
+    // In the midst of a logon the proxy names only the scheme that is under way.
+    if (m_offered & m_scheme && m_scheme != Basic && !m_challenges[m_scheme].empty())
+        return;
+    m_offered = offered;
     if (!m_known)
         return;
     if (m_offered && !(m_offered & Basic)) {
@@ -106,6 +110,8 @@ bool ProxyLogon::choose(const std::vector<std::string>& offers) {
 }
 
 bool ProxyLogon::answer(WipedVector<char>& authorization) {
+    m_hasChangedScheme = m_lastSpoken != None && m_lastSpoken != m_scheme;
+    m_lastSpoken = m_scheme;
     if (m_scheme == Basic || !m_credential)
         return answerBasic(authorization);
     std::string token;
@@ -113,6 +119,9 @@ bool ProxyLogon::answer(WipedVector<char>& authorization) {
         token = nextToken();
     } catch (const GSS::SSPIException& error) {
         LOG(SOCK_PROXY, ERROR) << "HTTP: Authentication failure: " << error.what();
+        // So neither the domain nor the proxy has seen the password.
+        if (error.status() == host::sspi::SEC_E_NO_AUTHENTICATING_AUTHORITY)
+            --m_attempts;
     }
     if (token.empty()) {
         giveUp();

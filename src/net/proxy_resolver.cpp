@@ -77,7 +77,7 @@ CHTTPResponse get(const uri& address, bool mayLogOn, const host::AbortFlag& abor
             return page;
         LOG(SOCK_PROXY, DBG1) << "PAC URL requires authentication";
         request.setHeader("Authorization", {words.data(), words.size()});
-        if (!page.keepsConnection())
+        if (!page.keepsConnection() || logon.hasChangedScheme())
             socket.reset();
     }
 }
