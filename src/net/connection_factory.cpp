@@ -4,6 +4,7 @@
 #include <set>
 
 #include "log/log.h"
+#include "net/call_in_time.h"
 #include "net/present_network.h"
 #include "net/route_runner.h"
 #include "platform/environment.h"
@@ -49,22 +50,15 @@ std::optional<ManualProxyInfo> firstOf(const std::vector<ProxyConfigEntry>& entr
     return info;
 }
 
-// Whether one that hasn't failed is known. The question may take DNS a long time, so a thread asks
-// that can be left behind.
-bool hasAddressLeft(const std::string& host) {
+bool hasUnfailingAddress(const std::string& host) {
     constexpr std::chrono::seconds patience(5);
-    const auto isLeft = std::make_shared<std::atomic<bool>>(false);
-    CThread thread;
-    thread.start("address-left", [host, isLeft] {
-        const auto found = net::AddressList::lookup(host, net::AddressList::defaultFamily());
-        const auto failing = net::failingPeers();
-        *isLeft = std::ranges::any_of(found.addresses, [&](const net::SocketAddress& address) {
-            return !failing.contains(addressToString(address));
-        });
+    const auto found = net::callInTime("lookup", patience, [host] {
+        return net::AddressList::lookup(host, net::AddressList::defaultFamily());
     });
-    if (!thread.wait({patience, &AThread::current().stopFlag()}))
-        thread.abandon();
-    return *isLeft;
+    const auto failing = net::failingPeers();
+    return found && std::ranges::any_of(found->addresses, [&](const net::SocketAddress& address) {
+               return !failing.contains(addressToString(address));
+           });
 }
 
 }  // namespace
@@ -270,7 +264,7 @@ bool CConnectionFactory::judgeConnection(const std::string& host, const std::str
         for (const ProxyConfigEntry& last : proxies().Get(destination, ProxyConfigDB::LastGood)) {
             if (last.proxy.scheme == net::ProxyServer::Direct) {
                 isAnotherNext = !wasUseful && !failedBefore.contains(peerAddress) &&
-                                hasAddressLeft(destination.host());
+                                hasUnfailingAddress(destination.host());
                 continue;
             }
             const std::string proxy = last.proxy.ToURI();

@@ -59,6 +59,7 @@ private:
         m_context.reset();
     }
     std::string nextToken();
+    std::string firstToken();
     bool answerBasic(security::WipedVector<char>& authorization);
 
     const std::shared_ptr<net::KnownProxies> m_known;
@@ -66,7 +67,7 @@ private:
     std::shared_ptr<ICredential> m_credential;  // from the first refusal on
     bool m_hasBegun = false;
     bool m_isShown = false;  // so the next refusal is one of the password
-    int m_attempts = 0;      // with the password
+    int m_refusals = 0;      // of the password, by the proxy or its domain
     Scheme m_scheme = Negotiate;
     Scheme m_lastSpoken = None;
     bool m_hasChangedScheme = false;

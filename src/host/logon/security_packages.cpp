@@ -86,6 +86,8 @@ Status statusOf(OM_uint32 major, OM_uint32 minor) {
             return SEC_E_NO_AUTHENTICATING_AUTHORITY;
         case KRB5KDC_ERR_C_PRINCIPAL_UNKNOWN:
         case KRB5KDC_ERR_PREAUTH_FAILED:
+        case KRB5KDC_ERR_CLIENT_REVOKED:
+        case KRB5KDC_ERR_KEY_EXP:
         case KRB5KRB_AP_ERR_BAD_INTEGRITY:
             return SEC_E_LOGON_DENIED;
         case KRB5KDC_ERR_S_PRINCIPAL_UNKNOWN:
