@@ -194,6 +194,10 @@ RouteResults CConnectionFactory::connectPrivate(const Hosts& hosts,
         throw;
     }
     recordConnectionEvent(hosts, results.worked > 0 ? ConnectSuccess : ConnectFailure);
+    if (destinations.empty())
+        results.connection.trouble = "HOSTS has no host with a port";
+    else if (results.connection.trouble.empty())
+        results.connection.trouble = destinations[0].ToString() + ": it doesn't answer in time";
     return results;
 }
 

@@ -131,6 +131,36 @@ void relay(CTCPSocket& client, uint16_t port) {
     }
 }
 
+// Wants to know the password of ada, and notes what it is told.
+class WatchedProxy {
+public:
+    explicit WatchedProxy(uint16_t appliance) : m_appliance(appliance) {}
+
+    std::string address() const { return "127.0.0.1:" + std::to_string(m_server.port()); }
+
+    std::atomic<int> logons = 0;
+
+private:
+    void serve(CTCPSocket& client) {
+        const std::string logon = "Basic " + base64Encode("ada:secret");
+        std::string head;
+        while ((head = peers::readHead(client)).find(logon) == head.npos) {
+            if (head.empty())
+                return;
+            logons += head.find("Proxy-Authorization") != head.npos;
+            peers::send(client,
+                        "HTTP/1.1 407 Who?\r\nProxy-Authenticate: Basic realm=x\r\n"
+                        "Content-Length: 0\r\n\r\n");
+        }
+        ++logons;
+        peers::send(client, "HTTP/1.1 200 OK\r\n\r\n");
+        relay(client, m_appliance);
+    }
+
+    const uint16_t m_appliance;
+    peers::Server m_server{[this](CTCPSocket& client) { serve(client); }};
+};
+
 TEST_F(Factory, connectsDirectly) {
     m_appliance.command({{"on", "upgrade"}, {"do", {{{"answer", 101}}, {{"raw", "7468696e"}}}}});
     const auto socket = m_factory.connectApp(protocol, {.timeout = 100}).socket;
@@ -150,6 +180,34 @@ TEST_F(Factory, tellsWhenTheApplianceIsBusy) {
     const ConnectionResult result = m_factory.connectApp(protocol, {.timeout = 100});
     EXPECT_FALSE(result.socket);
     EXPECT_TRUE(result.isBusy);
+}
+
+// Of a dead proxy and of the direct way it says what came furthest.
+TEST_F(Factory, tellsWhyThereIsNoConnection) {
+    setProxy("http://ada:secret@127.0.0.1:1");
+    const std::string port = ":" + std::to_string(m_appliance.port());
+    m_appliance.command({{"on", "upgrade"}, {"do", {{{"answer", 404}}}}});
+    const std::pair<std::string, std::string> cases[] = {
+        {"localhost" + port,
+         "it answers 404, so it isn't the appliance or doesn't know the company"},
+        {"127.0.0.1" + port, "its certificate is for another name (issuer: "},
+        {"localhost:1", "nothing listens there"},
+        {"nowhere.invalid:1", "DNS doesn't know it"},
+    };
+    for (const auto& [host, reason] : cases) {
+        const std::string trouble =
+            m_factory.connectApp({host}, protocol, {.timeout = 100}).trouble;
+        EXPECT_TRUE(trouble.starts_with(host + ": " + reason)) << trouble;
+    }
+    EXPECT_EQ(m_factory.connectApp({"localhost"}, protocol, {.timeout = 100}).trouble,
+              "HOSTS has no host with a port");
+
+    m_factory.setAllowAutoProxy(true);
+    const WatchedProxy proxy(m_appliance.port());
+    setProxy(proxy.address());
+    m_gui.password = "wrong";
+    EXPECT_EQ(m_factory.connectApp({"nowhere.invalid:1"}, protocol, {.timeout = 100}).trouble,
+              "the proxy " + proxy.address() + " refuses our password");
 }
 
 TEST_F(Factory, reachesAHostThatOnlyTheProxyKnows) {
@@ -196,36 +254,6 @@ TEST_F(Factory, detectsWithoutWaitingForASilentProxy) {
     EXPECT_TRUE(m_factory.detectProxy(100, false));
     EXPECT_EQ(m_factory.getLastGoodProxy()->proxy.scheme, ProxyServer::Direct);
 }
-
-// Wants to know the password of ada, and notes what it is told.
-class WatchedProxy {
-public:
-    explicit WatchedProxy(uint16_t appliance) : m_appliance(appliance) {}
-
-    std::string address() const { return "127.0.0.1:" + std::to_string(m_server.port()); }
-
-    std::atomic<int> logons = 0;
-
-private:
-    void serve(CTCPSocket& client) {
-        const std::string logon = "Basic " + base64Encode("ada:secret");
-        std::string head;
-        while ((head = peers::readHead(client)).find(logon) == head.npos) {
-            if (head.empty())
-                return;
-            logons += head.find("Proxy-Authorization") != head.npos;
-            peers::send(client,
-                        "HTTP/1.1 407 Who?\r\nProxy-Authenticate: Basic realm=x\r\n"
-                        "Content-Length: 0\r\n\r\n");
-        }
-        ++logons;
-        peers::send(client, "HTTP/1.1 200 OK\r\n\r\n");
-        relay(client, m_appliance);
-    }
-
-    const uint16_t m_appliance;
-    peers::Server m_server{[this](CTCPSocket& client) { serve(client); }};
-};
 
 TEST_F(Factory, asksOnceForTheProxysPassword) {
     const WatchedProxy proxy(m_appliance.port());

@@ -68,7 +68,7 @@ public:
 
     Tunnel openTunnel() {
         const bool isOpen = negotiate();
-        return {isOpen ? std::move(m_socket) : nullptr, m_error, m_authRequired};
+        return {isOpen ? std::move(m_socket) : nullptr, m_error, m_authRequired, m_refusal};
     }
 
 private:
@@ -85,6 +85,7 @@ private:
     const host::Wait& m_wait;
     int m_error = 0;  // of the socket
     bool m_authRequired = false;
+    unsigned m_refusal = 0;
     ProxyLogon m_logon;
     security::WipedVector<char> m_authorization;  // for the next request
     std::unique_ptr<CTCPSocket> m_socket;         // none after the proxy has ended a connection
@@ -153,8 +154,10 @@ bool Conversation::exchange(Response& response) {
     response.isMissing &= !SocketWatch::over();
     if (response.status == 407)
         return hasAnswer && readRefusal(response);
-    if (!hasAnswer && response.status != 0)
+    if (!hasAnswer && response.status != 0) {
         m_logon.accepted();  // and yet there is no tunnel
+        m_refusal = response.status;
+    }
     return hasAnswer;
 }
 

@@ -143,9 +143,9 @@ std::string ProxyLogon::nextToken() {
     return isReadable && !m_context->isEstablished() ? m_context->initSecContext(input) : "";
 }
 
-// "Negotiate" stands for Kerberos or NTLM. The library would try both in one go, for half a minute
-// when Kerberos' server is silent, and not tell whether that one has refused the password. So first
-// we ask only that server.
+// "Negotiate" stands for Kerberos or NTLM. The library tries both in one go, for half a minute when
+// Kerberos' server is silent, and doesn't tell whether that one has refused the password. So we ask
+// there first.
 std::string ProxyLogon::firstToken() {
     constexpr std::chrono::seconds patience(5);
     const auto begin = [credential = m_credential,
@@ -157,7 +157,12 @@ std::string ProxyLogon::firstToken() {
         return std::pair(std::move(context), std::move(token));
     };
     const auto beginWithKerberos = [credential = m_credential, begin] {
-        GSS::SSPIManager().createCredential(GSS::InitiateOnly, credential, GSS::mechKerberos());
+        try {
+            GSS::SSPIManager().createCredential(GSS::InitiateOnly, credential, GSS::mechKerberos());
+        } catch (const GSS::SSPIException& error) {
+            if (error.status() == host::sspi::SEC_E_LOGON_DENIED)
+                throw;
+        }
         return begin(GSS::mechSPNEGO());
     };
     std::optional<decltype(begin(GSS::OID()))> first;

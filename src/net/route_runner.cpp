@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <map>
+#include <optional>
 
 #include "net/threaded_connector.h"
 #include "socket/failing_peers.h"
@@ -41,8 +42,10 @@ RouteResults tryRoutes(const GatheredRoutes& gathered,
     std::vector<ProxyCandidate> routes = gathered.routes;
     net::putFailingLast(routes, nameOf);
 
-    const auto onResult = [&](net::ConnectJob& job, int result) {
-        const ProxyCandidate& route = static_cast<ApplianceConnectJob&>(job).route();
+    std::optional<ApplianceConnectJob::Trouble> trouble;
+    const auto onResult = [&](net::ConnectJob& connectJob, int result) {
+        auto& job = static_cast<ApplianceConnectJob&>(connectJob);
+        const ProxyCandidate& route = job.route();
         LOG(SOCK_PROXY, NOTICE) << "Result for " << route.destination.ToString() << " via "
                                 << route.proxy.ToURI() << " was " << result;
         if (result == net::Connected) {
@@ -55,6 +58,11 @@ RouteResults tryRoutes(const GatheredRoutes& gathered,
             results.connection.isBusy = true;
         } else if (result == net::WrongDate) {
             results.connection.isDateWrong = true;
+        }
+        if (result != net::Connected && !job.trouble().reason.empty() &&
+            (!trouble || job.trouble().progress > trouble->progress)) {
+            trouble = job.trouble();
+            results.connection.trouble = trouble->reason;
         }
         if (result >= firstSocketError)
             results.unreachable.push_back(route.proxy);
