@@ -45,6 +45,7 @@ std::vector<net::ProxyConfig> readConfigs() {
     } else {
         TRACE(SOCK_PROXY, DBG1, "net::ProxyDetect::UserProxyConfigServices");
         addOne(net::userProxies);
+        add(net::desktopProxies);
         add(net::firefoxProxies);
     }
     LOG(SOCK_PROXY, DBG1) << "Configured proxies found: " << configs.size();
