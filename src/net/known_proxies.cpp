@@ -22,6 +22,7 @@ using clocks::aDay;
 // passwords, so what they have stored as "hidden" means nothing.
 constexpr const char* hiddenKey = "hides";
 constexpr const char* clearKey = "clear";
+constexpr const char* trustedKey = "trusted";
 
 std::string sectionOfOther(const std::string& proxy) {
     return joinSections(proxy, "Other");
@@ -195,7 +196,7 @@ void KnownProxies::insistsOnHiding(const ProxyServer& proxy) {
 
 void KnownProxies::copyFactsTo(KnownProxies& other) {
     for (const std::string& name : m_store->listSections()) {
-        for (const char* const fact : {hiddenKey, clearKey})
+        for (const char* const fact : {hiddenKey, clearKey, trustedKey})
             other.m_store->setValue(fact, m_store->getValue(fact, {}, name), name);
     }
 }
@@ -226,7 +227,7 @@ KnownProxies::Record& KnownProxies::at(const ProxyServer& proxy) {
         record.refused = stringToInt64(m_store->getValue("refused", {}, name));
         record.hidden = stringToInt64(m_store->getValue(hiddenKey, {}, name));
         record.isClear = m_store->getInt(clearKey, 0, name) != 0;
-        record.isTrusted = m_store->getInt("trusted", 0, name) != 0;
+        record.isTrusted = m_store->getInt(trustedKey, 0, name) != 0;
         record.other = readProxyCredential(*m_store, sectionOfOther(name), m_protectionLevel);
         record.credential = readProxyCredential(*m_store, name, m_protectionLevel);
         record.isRead = true;
@@ -247,7 +248,7 @@ void KnownProxies::write(const ProxyServer& proxy) try {
     m_store->setValue("refused", std::to_string(record.refused), name);
     m_store->setValue(hiddenKey, std::to_string(record.hidden), name);
     m_store->setInt(clearKey, record.isClear, name);
-    m_store->setInt("trusted", record.isTrusted, name);
+    m_store->setInt(trustedKey, record.isTrusted, name);
     if (!record.isStored)
         record.isStored =
             writeProxyCredential(*m_store, name, record.credential, m_protectionLevel) &&
@@ -264,7 +265,7 @@ void KnownProxies::makeRoom() {
         return;
     const auto worst = std::ranges::min_element(names, {}, [this](const std::string& name) {
         return std::pair(m_store->getStored("ProxyPass", name).has_value(),
-                         m_store->getInt("trusted", 0, name));
+                         m_store->getInt(trustedKey, 0, name));
     });
     m_store->deleteSection(*worst);
 }

@@ -47,8 +47,8 @@ public:
     bool mayLogOnInClear(const ProxyServer& proxy);
     void insistsOnHiding(const ProxyServer& proxy);
 
-    // For a process that mustn't see the passwords: how the proxies let us log on. The other is
-    // new.
+    // For a process that mustn't see the passwords: all else that it has to know of the proxies.
+    // The other is new.
     void copyFactsTo(KnownProxies& other);
     // Takes a password from somebody who may be wrong: only where there is none, or a refused one.
     void offerCredential(const ProxyServer& proxy, const std::shared_ptr<ICredential>& credential);

@@ -157,6 +157,7 @@ std::vector<ProxyServer> ProxyConfigDB::provenProxies() const {
         }
     };
     add({}, GlobalManual);
+    add({}, Detected);
     for (const HostPortPair& destination : destinations())
         add(destination, LastGood);
     return proxies;

@@ -27,7 +27,9 @@ public:
         GlobalManual,  // one, for all destinations: whichever is given doesn't matter
         HostManual,    // one
         LastGood,      // one
-        Detected,      // a few, the last one added at the end
+        // A few, the last one added at the end. Without a destination: those that another process
+        // hands to this one, to be tried for all.
+        Detected,
     };
 
     // Brings a store of an earlier version up to date. The level says how passwords are stored
@@ -51,7 +53,7 @@ public:
     // trusted.
     std::vector<ProxyCandidate> buildCandidates(
         const std::vector<net::HostPortPair>& destinations) const;
-    // The one for all destinations, and what led to any of them last: that may be the way to the
+    // Those for all destinations, and what led to any of them last: that may be the way to the
     // others, and nobody else may know it. None twice.
     std::vector<net::ProxyServer> provenProxies() const;
     // Adds what another store knows of the destinations, but no more than so many proxies of those

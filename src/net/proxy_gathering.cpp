@@ -129,13 +129,11 @@ struct ScriptRun {
     }
 };
 
-}  // namespace
-
-void GetProxyConfig(const std::vector<HostPortPair>& destinations, GatheredRoutes& gathered) {
-    TRACE(SOCK_PROXY, DBG3, "`anonymous-namespace'::GetProxyConfig");
+void addRoutes(const std::vector<net::ProxyConfig>& configs,
+               const std::vector<HostPortPair>& destinations, GatheredRoutes& gathered) {
     std::vector<std::pair<ProxyServer, bool>> proxies;  // and whether they are trusted
     std::map<std::string, std::string> bypassLists;     // by the proxy's URI
-    for (const net::ProxyConfig& config : readConfigs()) {
+    for (const net::ProxyConfig& config : configs) {
         if (config.autoDetect) {
             LOG(SOCK_PROXY, DBG3) << "Found auto-configure proxy";
             gathered.autoDetect = true;
@@ -177,6 +175,18 @@ void GetProxyConfig(const std::vector<HostPortPair>& destinations, GatheredRoute
     std::ranges::stable_partition(gathered.routes, &ProxyCandidate::isTrusted);
     KnownRoutes known;
     std::erase_if(gathered.routes, [&](const auto& route) { return !known.insert(route).second; });
+}
+
+}  // namespace
+
+void GetProxyConfig(const std::vector<HostPortPair>& destinations, GatheredRoutes& gathered) {
+    TRACE(SOCK_PROXY, DBG3, "`anonymous-namespace'::GetProxyConfig");
+    addRoutes(readConfigs(), destinations, gathered);
+}
+
+void GetMachineProxyConfig(const std::vector<HostPortPair>& destinations,
+                           GatheredRoutes& gathered) {
+    addRoutes({net::machineProxies()}, destinations, gathered);
 }
 
 void resolveProxyScripts(const std::vector<HostPortPair>& destinations,

@@ -25,6 +25,9 @@ struct GatheredRoutes {
 
 // Adds to what is there already.
 void GetProxyConfig(const std::vector<net::HostPortPair>& destinations, GatheredRoutes& gathered);
+// The same from the settings of the machine alone, which its users don't see.
+void GetMachineProxyConfig(const std::vector<net::HostPortPair>& destinations,
+                           GatheredRoutes& gathered);
 
 // Runs the scripts, one after another, and hands over each route that `gathered` doesn't have as
 // soon as it is known. Returns when the wait is over or nothing more will come.
