@@ -60,6 +60,15 @@ bool readStatusLine(std::string_view line, Response& response) {
     return true;
 }
 
+// An exception is one more way to fail.
+template <class Call>
+bool succeeds(const char* failure, Call call) try {
+    return call();
+} catch (const std::exception& error) {
+    LOG(SOCK_PROXY, ERROR) << failure << error.what();
+    return false;
+}
+
 // A conversation with the proxy about one tunnel, over as many connections as it takes.
 class Conversation {
 public:
@@ -150,7 +159,8 @@ bool Conversation::connect() {
 // Whether there is an answer to go on with.
 bool Conversation::exchange(Response& response) {
     const SocketWatch watch(m_wait);
-    const bool hasAnswer = sendRequest() && readHead(response);
+    const bool hasAnswer = sendRequest() && succeeds("HTTP: Exception reading headers: ",
+                                                     [&] { return readHead(response); });
     response.isMissing &= !SocketWatch::over();
     if (response.status == 407)
         return hasAnswer && readRefusal(response);
@@ -177,7 +187,10 @@ bool Conversation::sendRequest() {
         append({"Proxy-Authorization: ", {m_authorization.data(), m_authorization.size()}, "\r\n"});
     append({"Content-Length: 0\r\n\r\n"});
 
-    if (m_socket->writeString({request.data(), request.size()}, m_error) == int(request.size()))
+    if (succeeds("HTTP: Exception writing request: ", [&] {
+            return m_socket->writeString({request.data(), request.size()}, m_error) ==
+                   int(request.size());
+        }))
         return true;
     LOG(SOCK_PROXY, ERROR) << "HTTP: Error writing request: " << m_error;
     return false;
@@ -247,7 +260,8 @@ bool Conversation::readRefusal(const Response& response) {
                "available";
         return false;
     }
-    return skipBody(response);
+    return succeeds("HTTP: Exception while draining response content: ",
+                    [&] { return skipBody(response); });
 }
 
 // Leaves the connection ready for the next request, or closes it.

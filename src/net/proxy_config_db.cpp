@@ -122,6 +122,21 @@ void ProxyConfigDB::Add(const HostPortPair& destination, EntryKind kind,
     write(joinSections(section, std::to_string(number)), entry);
 }
 
+void ProxyConfigDB::Remove(const HostPortPair& destination, EntryKind kind,
+                           const std::optional<ProxyServer>& proxy) {
+    TRACE(SOCK_PROXY, DBG3, "ProxyConfigDB::Remove");
+    const std::lock_guard lock(storeMutex());
+    const std::string section = sectionName(destination, kind);
+    std::vector<ProxyConfigEntry> entries;
+    if (proxy) {
+        entries = Get(destination, kind);
+        if (std::erase_if(entries,
+                          [&](const auto& old) { return isSameProxy(old.proxy, *proxy); }) == 0)
+            return;
+    }
+    rewriteDetected(section, entries);
+}
+
 std::vector<ProxyCandidate> ProxyConfigDB::buildCandidates(
     const std::vector<HostPortPair>& destinations) const {
     std::vector<ProxyCandidate> routes;

@@ -47,6 +47,9 @@ public:
     // Replaces the entry with the same proxy, or the only one of its kind. Without a credential it
     // leaves the proxy's own. Whoever enters one has to be trusted (see ProxyCandidate).
     void Add(const net::HostPortPair& destination, EntryKind kind, const ProxyConfigEntry& entry);
+    // The entry with that proxy, or all of the kind. What is known of the proxy stays.
+    void Remove(const net::HostPortPair& destination, EntryKind kind,
+                const std::optional<net::ProxyServer>& proxy = {});
 
     // All routes worth trying, the most promising first: proxies that were entered or worked last,
     // the direct ones, proxies that were detected, and then in the same order those that aren't

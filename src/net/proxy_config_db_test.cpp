@@ -91,6 +91,20 @@ TEST_F(ProxyStore, listsWhatWasDetected) {
                                                "PROXY last:1", "PROXY newer:1"));
 }
 
+TEST_F(ProxyStore, removesEntries) {
+    for (const char* proxy : {"PROXY a:1", "PROXY b:1", "PROXY c:1"})
+        add(ProxyConfigDB::Detected, proxy);
+    add(ProxyConfigDB::LastGood, "PROXY a:1");
+    for (const auto kind : {ProxyConfigDB::Detected, ProxyConfigDB::LastGood})
+        open().Remove(m_host, kind, ProxyServer::FromString("B:1"));
+    EXPECT_THAT(entries(ProxyConfigDB::Detected), ElementsAre("PROXY a:1", "PROXY c:1"));
+    EXPECT_THAT(m_store.listSections("a:443\\Detected"), ElementsAre("1", "2"));
+    EXPECT_THAT(entries(ProxyConfigDB::LastGood), ElementsAre("PROXY a:1"));
+    open().Remove(m_host, ProxyConfigDB::LastGood, ProxyServer::FromString("a:1"));
+    open().Remove(m_host, ProxyConfigDB::Detected);
+    EXPECT_THAT(m_store.listSections("a:443"), IsEmpty());
+}
+
 TEST_F(ProxyStore, keepsTheLastFewWithTheirPasswords) {
     const auto detect = [&](const std::string& proxy, int result) {
         open().recordResult({ProxyServer::FromString(proxy), m_host, nullptr}, result);
