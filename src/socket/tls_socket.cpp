@@ -5,7 +5,6 @@
 
 #include "config/site_settings.h"
 #include "host/socket_error.h"
-#include "host/trust/certificate_trust.h"
 #include "socket/peer_certificate.h"
 #include "socket/socket_watch.h"
 #include "text/escaped_text.h"
@@ -244,24 +243,32 @@ void COpenSSLSocket::handshake() {
     m_verifyResult = verify();
     if (m_verifyResult != 0)
         LOG(SOCK, WARNING) << m_label << "SSL: Connection not verified. Result was "
-                           << m_verifyResult;
+                           << m_verifyResult << " -- " << getTargetHost() << ":" << getTargetPort()
+                           << ": " << m_refusal;
 }
 
-int COpenSSLSocket::verify() const {
+int COpenSSLSocket::verify() {
     SSL* const connection = m_connection.get();
     const int code = int(SSL_get_verify_result(connection));
     const Certificate peer(SSL_get1_peer_certificate(connection));
     if (!peer) {
         // A client's certificate is optional. A server without one must have shown that it knows
         // our key: the library has no complaint about one that shows nothing.
-        const bool isIdentified = m_role == Server || !m_settings.preSharedKeys.empty();
-        return isIdentified ? code : X509_V_ERR_APPLICATION_VERIFICATION;
+        if (m_role == Server || !m_settings.preSharedKeys.empty())
+            return code;
+        m_refusal = "it shows no certificate";
+        return X509_V_ERR_APPLICATION_VERIFICATION;
     }
     if (code == X509_V_OK)
         return code;
 
     // The machine's authorities are kept up to date. Those of the settings may have expired.
-    return isVouchedFor(peer, false) ? X509_V_OK : code;
+    const host::ChainAnswer answer = askMachine(peer, false);
+    if (answer.isTrusted())
+        return X509_V_OK;
+    m_refusal = CSSPISSLSocket::refusalText(
+        answer.code == host::Error::RootUntrusted ? host::answerOf(code) : answer, *peer);
+    return code;
 }
 
 bool COpenSSLSocket::isOnlyDateWrong() const {
@@ -284,10 +291,10 @@ bool COpenSSLSocket::isOnlyDateWrong() const {
         if (X509_verify_cert(check.get()) == 1)
             return true;
     }
-    return isVouchedFor(peer, true);
+    return askMachine(peer, true).isTrusted();
 }
 
-bool COpenSSLSocket::isVouchedFor(const Certificate& peer, bool ignoreDate) const {
+host::ChainAnswer COpenSSLSocket::askMachine(const Certificate& peer, bool ignoreDate) const {
     std::vector<std::string> others;
     const STACK_OF(X509)* const chain = SSL_get_peer_cert_chain(m_connection.get());
     for (int i = 0; i < sk_X509_num(chain); ++i) {

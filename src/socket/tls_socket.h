@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "host/openssl.h"
+#include "host/trust/certificate_trust.h"
 #include "socket/tcp_socket.h"
 
 // What a TLS socket offers and demands.
@@ -51,6 +52,9 @@ public:
     // -1 no handshake yet, 0 verified, 1 expired, 2 made out to another name, 3 nobody we trust has
     // signed it, 4 anything else.
     int verifyStatus() const;
+    // Why the server isn't verified, to go on after its name: "its certificate is for another name
+    // (issuer: O=Acme, CN=Inspection)". Empty when it is.
+    const std::string& refusal() const { return m_refusal; }
     // Whether a server that isn't verified would be on another date: all else is right. For as long
     // as the connection is open.
     bool isOnlyDateWrong() const;
@@ -62,8 +66,8 @@ private:
     void expectHost(const std::string& name);
     void require(bool succeeded, const char* detail) const;
     void handshake();
-    int verify() const;
-    bool isVouchedFor(const host::openssl::Certificate& peer, bool ignoreDate) const;
+    int verify();
+    host::ChainAnswer askMachine(const host::openssl::Certificate& peer, bool ignoreDate) const;
 
     template <class Call>
     int transfer(WaitTypes wait, Event event, int& kind, int& error, Call call);
@@ -75,6 +79,7 @@ private:
     host::openssl::Owned<SSL_CTX, SSL_CTX_free> m_context;
     host::openssl::Owned<SSL, SSL_free> m_connection;
     int m_verifyResult = -1;
+    std::string m_refusal;
 };
 
 // The agent's own connections. They trust the certificates in the site's setting "CACERT" as well.

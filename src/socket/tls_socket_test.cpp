@@ -72,6 +72,34 @@ TEST_F(TLSSocket, verifiesTheServer) {
     EXPECT_EQ(statusOf("localhost"), 3);
 }
 
+// As where a proxy looks into what it passes on.
+TEST_F(TLSSocket, saysWhoseCertificateItRefuses) {
+    m_certificates.make("inspection", "/O=Acme/CN=Inspection",
+                        {"basicConstraints=critical,CA:TRUE"});
+    m_certificates.make("inspected", "/CN=Server", {"subjectAltName=DNS:localhost"}, "inspection");
+    const auto refusalOf = [&](const std::string& host, const std::string& certificate) {
+        const tavlo::Capture log(tavlo::Category::SOCK, tavlo::Level::WARNING);
+        peers::Server server(secure(peers::stall, certificate));
+        CTCPSSLClientSocket socket;
+        EXPECT_TRUE(socket.connect(host, server.port()));
+        EXPECT_NE(socket.isVerified(), log.contains(host + ":" + std::to_string(server.port()) +
+                                                    ": " + socket.refusal()));
+        return socket.refusal();
+    };
+    trustInSite("root");
+    EXPECT_EQ(
+        refusalOf("localhost", "inspected"),
+        "its certificate is from nobody whom this machine or the site trusts (issuer: O=Acme, "
+        "CN=Inspection)");
+    EXPECT_EQ(refusalOf("127.0.0.1", "server"),
+              "its certificate is for another name (issuer: CN=Root)");
+    // The site doesn't know the issuer, but the machine does.
+    trustOnMachine("inspection");
+    EXPECT_EQ(refusalOf("127.0.0.1", "inspected"),
+              "its certificate is for another name (issuer: O=Acme, CN=Inspection)");
+    EXPECT_EQ(refusalOf("localhost", "inspected"), "");
+}
+
 TEST_F(TLSSocket, refusesWhatTheSitesAuthorityHasRevoked) {
     m_certificates.make("other", "/CN=Other", {"subjectAltName=DNS:localhost"}, "root");
     trustInSite("root");
@@ -305,7 +333,8 @@ TEST_F(TLSSocket, refusesDamagedIntermediates) {
     const std::string root = m_certificates.der("root"), server = m_certificates.der("server");
     const auto verify = [&](const std::vector<std::string>& intermediates) {
         return CSSPISSLSocket::verifyCertificate(server, intermediates, {root}, true, "localhost",
-                                                 false);
+                                                 false)
+            .isTrusted();
     };
     const tavlo::Capture log(tavlo::Category::SOCK);
     EXPECT_TRUE(verify({}));

@@ -119,14 +119,17 @@ std::vector<std::string> HarlenClientProtocolThread::applianceHosts() const {
 
 std::unique_ptr<CTCPSocket> HarlenClientProtocolThread::connect(const std::string& host) {
     LOG(HARLEN_PROTOCOL, DBG1) << "Attempting connection to " << host;
-    std::unique_ptr<CTCPSocket> socket;
+    ConnectionResult result;
     try {
-        socket = m_logic.processInterface().connectionFactory().connectApp(
+        result = m_logic.processInterface().connectionFactory().connectApp(
             {host}, "tolvane support desk harlen client full thin", {});
     } catch (const std::exception& error) {
         LOG(HARLEN_CLIENT, ERROR) << "caught exception trying to create socket to appliance ["
                                   << error.what() << "]";
     }
+    m_isBusy = result.isBusy;
+    m_isDateWrong = result.isDateWrong;
+    std::unique_ptr<CTCPSocket> socket = std::move(result.socket);
     if (!socket) {
         LOG(HARLEN_CLIENT, ERROR) << "Could not connect to appliance";
         return nullptr;

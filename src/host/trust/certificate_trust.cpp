@@ -43,15 +43,15 @@ void lookUpRevoked(X509_STORE& store, X509_STORE_CTX_verify_cb judge) {
     X509_STORE_set_verify_cb(&store, judge);
 }
 
-ErrorCode check(const ChainQuestion& question, X509_STORE& trusted) {
+ChainAnswer check(const ChainQuestion& question, X509_STORE& trusted) {
     const Certificate certificate = certificateOf(question.certificate);
     if (!certificate)
-        return Error::RootUntrusted;
+        return {Error::RootUntrusted};
     const openssl::Certificates others(sk_X509_new_null());
     for (const std::string& bytes : question.intermediates) {
         Certificate other = certificateOf(bytes);
         if (!other || !sk_X509_push(others.get(), other.get()))
-            return Error::RootUntrusted;
+            return {Error::RootUntrusted};
         other.release();
     }
 
@@ -60,7 +60,7 @@ ErrorCode check(const ChainQuestion& question, X509_STORE& trusted) {
     X509_VERIFY_PARAM* parameters = X509_STORE_get0_param(&trusted);
     X509_STORE_set_purpose(&trusted, X509_PURPOSE_SSL_SERVER);
     if (question.hostName && !expectName(parameters, *question.hostName))
-        return Error::NameMismatch;
+        return {Error::NameMismatch};
     if (question.checkRevocation)
         lookUpRevoked(trusted, excuseRootWithoutList);
     return verifyChain(trusted, certificate.get(), others.get());
@@ -68,20 +68,20 @@ ErrorCode check(const ChainQuestion& question, X509_STORE& trusted) {
 
 }  // namespace
 
-ErrorCode checkChain(const ChainQuestion& question) {
+ChainAnswer checkChain(const ChainQuestion& question) {
     const openssl::ErrorScope errors;
     const CertificateStore roots(X509_STORE_new());
     addFile(*roots, systemPath("/etc/ssl/certs/ca-certificates.crt"));
     return check(question, *roots);
 }
 
-ErrorCode checkChain(const ChainQuestion& question, const std::vector<std::string>& trusted) {
+ChainAnswer checkChain(const ChainQuestion& question, const std::vector<std::string>& trusted) {
     const openssl::ErrorScope errors;
     const CertificateStore store(X509_STORE_new());
     X509_STORE_set_flags(store.get(), X509_V_FLAG_PARTIAL_CHAIN);
     for (const std::string& bytes : trusted) {
         if (!X509_STORE_add_cert(store.get(), certificateOf(bytes).get()))
-            return Error::RootUntrusted;
+            return {Error::RootUntrusted};
     }
     return check(question, *store);
 }

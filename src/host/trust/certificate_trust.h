@@ -20,19 +20,29 @@ struct ChainQuestion {
     bool ignoreDate = false;
 };
 
-// Whether the certificate can be trusted. Nothing is fetched from the network.
-//
 //     RootUntrusted       no chain leads to a trusted certificate, or the bytes aren't certificates
 //     Expired             expired, or not valid yet
 //     NameMismatch        made out to another name
 //     Revoked             revoked
 //     RevocationUnknown   there is no valid revocation list to look it up in
 //     ChainIncomplete     anything else
-//
-// The first form asks the roots of this machine. The second asks the given certificates alone; the
-// server's own and that of any authority above it will do.
-ErrorCode checkChain(const ChainQuestion& question);
-ErrorCode checkChain(const ChainQuestion& question, const std::vector<std::string>& trusted);
+struct ChainAnswer {
+    ErrorCode code;
+    // The certificate that is refused, or the one that somebody trusted has issued, counted from
+    // the server's own. -1: none in particular.
+    int element = -1;
+    const char* detail = "";  // what the library says
+
+    bool isTrusted() const { return code == Error::None; }
+};
+
+// From what the library says of a certificate.
+ChainAnswer answerOf(int libraryError, int element = -1);
+
+// Whether the certificate can be trusted. The first form asks the roots of this machine. The second
+// asks the given certificates alone; the server's own and that of any authority above it will do.
+ChainAnswer checkChain(const ChainQuestion& question);
+ChainAnswer checkChain(const ChainQuestion& question, const std::vector<std::string>& trusted);
 
 // Makes a TLS connection's own check refuse what the lists in `trust/revoked/` name. A company's
 // authority may well publish none: without a valid list a certificate passes.

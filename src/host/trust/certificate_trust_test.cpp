@@ -6,7 +6,6 @@
 #include "host/openssl.h"
 #include "host/test_certificates.h"
 
-using host::checkChain;
 using host::Error;
 using namespace std::chrono_literals;
 
@@ -26,6 +25,13 @@ protected:
     ~CertificateTrust() override { EXPECT_EQ(ERR_peek_error(), 0u); }
 
     std::string der(const std::string& name) const { return m_certificates.der(name); }
+    static host::ErrorCode checkChain(const host::ChainQuestion& question) {
+        return host::checkChain(question).code;
+    }
+    static host::ErrorCode checkChain(const host::ChainQuestion& question,
+                                      const std::vector<std::string>& trusted) {
+        return host::checkChain(question, trusted).code;
+    }
 
     host::TestHost m_machine;
     host::TestCertificates m_certificates{m_machine};

@@ -87,7 +87,7 @@ openssl::Stream streamOf(Content& content) {
 }
 
 ErrorCode checkSigner(X509_STORE& publishers, X509* signer, STACK_OF(X509) * others) {
-    if (const ErrorCode error = verifyChain(publishers, signer, others))
+    if (const ErrorCode error = verifyChain(publishers, signer, others).code)
         return error;
     // Certificates that don't say what they are for are for everything.
     const bool forPrograms = X509_get_extended_key_usage(signer) & XKU_CODE_SIGN &&
