@@ -4,6 +4,10 @@
     deploy/make_installer.py build/release build/vorla-client.run
     deploy/make_installer.py build/release build/vorla-client.run --site server.lic vc_tag=till
 
+What the appliance has given you as key_info is a secret, and may hold the password of a proxy. Put
+it into a file, for --key-info. The installer then holds it, so that only you can read that: delete
+it once it has done its work.
+
 Without a site it is for the appliance that comes with the sources, on this machine and port 8443:
 
     python3 tests/appliance --port 8443 --certificates build/appliance
@@ -13,6 +17,7 @@ Sign the file with tools/vorla-sign, and agents take it from their appliance, to
 
 import argparse
 import io
+import re
 import subprocess
 import sys
 import tarfile
@@ -24,11 +29,43 @@ import language_pack
 
 SOURCE = Path(__file__).resolve().parent.parent
 
+# What agents understand, and which of them.
+TEXT, EVERY, TOLVANE, ZASK = ".+", ("tolvane", "zask"), ("tolvane",), ("zask",)
+PARAMETERS = {
+    "key_info": ("1.{2,}", EVERY),
+    "vc_name": (TEXT, EVERY),
+    "vc_tag": (TEXT, EVERY),
+    "vc_comments": (TEXT, EVERY),
+    "vc_vorla_group": (TEXT, EVERY),
+    "vc_vorla_policy": (TEXT, EVERY),
+    "vc_public_site_address": (TEXT, EVERY),
+    "vc_ephemeral": ("1", EVERY),
+    "vc_max_offline_minutes": ("[1-9][0-9]{0,7}", EVERY),
+    "vc_session_policy": (TEXT, ZASK),
+    "vc_session_policy_present": (TEXT, TOLVANE),
+    "vc_session_policy_not_present": (TEXT, TOLVANE),
+    "vc_callback_button_profile": (TEXT, TOLVANE),
+    "vc_callback_button_direct_queue": (TEXT, TOLVANE),
+}
+
 
 def run(*command):
     done = subprocess.run([*map(str, command)], capture_output=True, text=True)
     if done.returncode != 0:
         sys.exit(f"{Path(command[0]).name} failed:\n{done.stderr}")
+    return done.stdout
+
+
+def check_for_agents(options, site):
+    """Ends the program where no agent of this build could use the site or a parameter."""
+    cache = (options.build / "CMakeCache.txt").read_text()
+    given = re.search("^VORLA_SITE_KEY:.*?=(.+)", cache, re.M)
+    key = given[1] if given else options.build / "keys/site.pem"
+    settings = run(SOURCE / "tools/vorla-sign", "show", key, site)
+    product = re.search("^PRODUCT=(.*)", settings, re.M)[1]
+    for name in (text.partition("=")[0] for text in options.parameters):
+        if product not in PARAMETERS[name][1]:
+            sys.exit(f"{name} means nothing to agents of a {product} site")
 
 
 def write_trial_site(build, file):
@@ -52,11 +89,16 @@ def fill(folder, options):
         copy(options.site, folder / "server.lic")
     else:
         write_trial_site(options.build, folder / "server.lic")
+    check_for_agents(options, folder / "server.lic")
     if options.language_pack:
+        if not options.language_pack.read_bytes().startswith(b"ORDF"):
+            sys.exit(f"{options.language_pack} is no language pack")
         copy(options.language_pack, folder / "preload-en-us.rdf")
     else:
         (folder / "preload-en-us.rdf").write_bytes(language_pack.make(language_pack.NAMES))
-    copy(options.publisher or options.build / "keys/publisher.pem", folder / "publisher.pem")
+    publisher = options.publisher or options.build / "keys/publisher.pem"
+    run("openssl", "x509", "-noout", "-in", publisher)
+    copy(publisher, folder / "publisher.pem")
     (folder / "deploy.ini").write_text("\n".join(["[deploy-params]", *options.parameters, ""]))
 
 
@@ -74,14 +116,28 @@ def pack(folder, file):
     script = (SOURCE / "deploy/setup.sh").read_text()
     script = script.replace("@archive_line@", str(script.count("\n") + 1))
     script = script.replace("@archive_size@", str(len(archive.getvalue())))
+    file.unlink(missing_ok=True)
+    file.touch(0o700)
     file.write_bytes(script.encode() + archive.getvalue())
-    file.chmod(0o755)
+    if "key_info=" not in (folder / "deploy.ini").read_text():
+        file.chmod(0o755)
 
 
 def parameter(text):
-    if "=" not in text or "\n" in text:
-        raise argparse.ArgumentTypeError(f"'{text}' is not NAME=VALUE")
+    name, equals, value = text.partition("=")
+    if not equals or name not in PARAMETERS:
+        raise argparse.ArgumentTypeError(
+            f"'{name}' is nothing that agents know. They do " + ", ".join(PARAMETERS))
+    if not re.fullmatch(PARAMETERS[name][0], value):
+        raise argparse.ArgumentTypeError(f"agents can't read the value of {name}")
     return text
+
+
+def key_info(file):
+    try:
+        return parameter("key_info=" + Path(file).read_text().strip("\r\n"))
+    except (OSError, UnicodeDecodeError) as error:
+        raise argparse.ArgumentTypeError(error) from None
 
 
 def parse_options(arguments=None):
@@ -90,14 +146,19 @@ def parse_options(arguments=None):
     parser.add_argument("build", type=Path, help="where the target `agent` has been built")
     parser.add_argument("file", type=Path, help="to be made")
     parser.add_argument("parameters", nargs="*", type=parameter, metavar="NAME=VALUE",
-                        help="what agents are to tell of themselves or start with, such as vc_name, "
-                             "vc_tag, vc_comments, vc_vorla_group and key_info")
+                        help="what agents are to tell of themselves, such as vc_name, vc_tag, "
+                             "vc_comments and vc_vorla_group")
+    parser.add_argument("--key-info", type=key_info, metavar="FILE",
+                        help="what they are to log in with for the first time")
     parser.add_argument("--site", type=Path, metavar="FILE", help="settings from vorla-sign")
     parser.add_argument("--publisher", type=Path, metavar="FILE",
                         help="certificate (PEM) of who signs the upgrades")
     parser.add_argument("--language-pack", type=Path, metavar="FILE",
                         help="from deploy/language_pack.py, for names of your own")
-    return parser.parse_intermixed_args(arguments)
+    options = parser.parse_intermixed_args(arguments)
+    if options.key_info:
+        options.parameters.append(options.key_info)
+    return options
 
 
 def main():

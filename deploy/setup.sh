@@ -51,23 +51,34 @@ read_only() {
     done
 }
 
+# Only agents give it others, those that their appliance has sent with an upgrade.
 read_arguments() {
     self=$(readlink -f "$0")  # the agent names it by a descriptor
-    task=install folder='' only_me='' farewell=yes used_up=''
+    task=install folder='' only_me='' farewell=yes used_up='' unknown='' by_agent=''
     [ "$archive_size" != 0 ] || folder=${self%/*}
     while [ $# -gt 0 ]; do
         case $1 in
-            -h | --help) sed -n '2,/^set/s/^# \{0,1\}//p' "$self" && exit ;;
+            -h | --help) unknown=$1 ;;
             --remove) task=remove ;;
             --restart) task=restart ;;
-            /U) folder=${2-} && shift ;;
+            /U) folder=${2-} by_agent=yes && shift ;;
             INSTALLDIR=*) folder=${1#*=} ;;
             ALLUSERS=) only_me=yes ;;
+            ALLUSERS=1) ;;
             SEND_FAREWELL=) farewell='' ;;
             REMOVE_INSTALLER=1) used_up=$self ;;
+            IS_AUTO_UPDATE=*) by_agent=yes ;;
+            *) unknown=$1 ;;
         esac
         shift
     done
+    [ -n "$unknown" ] && [ -z "$by_agent" ] || return 0
+    sed -n '2,/^# Whatever/{/^# Whatever/!s/^# \{0,1\}//p}' "$self"
+    case $unknown in
+        -h | --help) exit ;;
+    esac
+    echo "Nothing has changed, as this file doesn't know $unknown." >&2
+    exit 2
 }
 
 # HARLEN_HOST_ROOT names a folder that stands for the machine, as it does for the agent.
