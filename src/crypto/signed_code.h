@@ -31,7 +31,8 @@ public:
     explicit SignedCode(int file);  // opened, so that the file which is checked can be the one run
 
     bool isSigned() const;  // also when the signature isn't good
-    bool isTrusted() const { return m_signature.trust == host::Error::None; }
+    bool isTrusted() const { return trust() == host::Error::None; }
+    host::ErrorCode trust() const { return m_signature.trust; }
     bool HasSignatureFromPublisher(const SignedCodePublisher& publisher) const;
 
 private:
