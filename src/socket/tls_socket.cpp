@@ -400,6 +400,7 @@ int COpenSSLSocket::read(WaitTypes wait, void* buffer, int length, int& error) {
         });
         if (count > 0) {
             total += count;
+            m_bytesRead += size_t(count);
             if (wait != WaitAll)
                 break;
             continue;
@@ -437,6 +438,7 @@ int COpenSSLSocket::write(WaitTypes wait, const void* data, int length, int& err
         });
         if (count > 0) {
             total += count;
+            m_bytesWritten += size_t(count);
             if (wait != WaitAll)
                 break;
             continue;
@@ -456,6 +458,8 @@ int COpenSSLSocket::write(WaitTypes wait, const void* data, int length, int& err
         }
         if (wait != NoWait)
             LOG(SOCK, ERROR) << "OpenSSL: unexpected EOF on blocking write errno: " << error;
+        else if (error == 0)
+            LOG(SOCK, ERROR) << "OpenSSL: unexpected EOF on non-blocking write errno: 0";
         else if (isClosed)
             LOG(SOCK, ERROR) << "OpenSSL: EPIPE encountered on non-blocking write";
         else

@@ -299,6 +299,8 @@ TEST_F(TLSSocket, goesOnInATunnel) {
     EXPECT_EQ(socket.getRemoteHost(), "127.0.0.1");
     EXPECT_EQ(socket.getTargetPort(), 443);
     EXPECT_EQ(peers::readAll(socket), "hello");
+    EXPECT_EQ(socket.bytesRead(), 5u);
+    EXPECT_EQ(plain.bytesWritten(), 34u);
 }
 
 TEST_F(TLSSocket, readsInThreeWays) {
