@@ -2,7 +2,10 @@
 """Makes one file of a build, which installs, upgrades and removes the agent.
 
     deploy/make_installer.py build/release build/vorla-client.run
-    deploy/make_installer.py build/release build/vorla-client.run --site server.lic vc_tag=till
+    deploy/make_installer.py build/release build/vorla-client.run --site server.lic \\
+        --publisher KEYS/publisher.pem vc_tag=till
+
+tools/vorla-sign --help tells how the last two are made.
 
 What the appliance has given you as key_info is a secret, and may hold the password of a proxy. Put
 it into a file, for --key-info. The installer then holds it, so that only you can read that: delete
@@ -56,13 +59,27 @@ def run(*command):
     return done.stdout
 
 
-def check_for_agents(options, site):
-    """Ends the program where no agent of this build could use the site or a parameter."""
+def check_publisher(file, accepted):
+    """Ends the program where agents would refuse each upgrade that this publisher signs."""
+    about = run("openssl", "x509", "-noout", "-ext", "extendedKeyUsage", "-subject", "-nameopt",
+                "sep_multiline,utf8", "-in", file)
+    subject = {line.strip() for line in about.splitlines()}
+    names = [{*name[1:].split(name[0])} for name in accepted.split(";") if name]
+    # An authority's certificate may stand there in place of his own.
+    if "Code Signing" in subject and not any(name <= subject for name in names):
+        sys.exit(f"Agents wouldn't take upgrades from the publisher in {file}, as the site has "
+                 f"ACCEPT_CODE_SIGNING_CERT_SUBJECTS={accepted}")
+
+
+def check_for_agents(options, site, publisher):
+    """Ends the program where no agent of this build could use what it gets."""
     cache = (options.build / "CMakeCache.txt").read_text()
     given = re.search("^VORLA_SITE_KEY:.*?=(.+)", cache, re.M)
     key = given[1] if given else options.build / "keys/site.pem"
-    settings = run(SOURCE / "tools/vorla-sign", "show", key, site)
-    product = re.search("^PRODUCT=(.*)", settings, re.M)[1]
+    shown = run(SOURCE / "tools/vorla-sign", "show", key, site)
+    settings = dict(re.findall("^([A-Z0-9_]+)=(.*)", shown, re.M))
+    check_publisher(publisher, settings["ACCEPT_CODE_SIGNING_CERT_SUBJECTS"])
+    product = settings["PRODUCT"]
     for name in (text.partition("=")[0] for text in options.parameters):
         if product not in PARAMETERS[name][1]:
             sys.exit(f"{name} means nothing to agents of a {product} site")
@@ -85,19 +102,19 @@ def write_trial_site(build, file):
 
 def fill(folder, options):
     run("cmake", "--install", options.build / "deploy", "--prefix", folder)
+    site, publisher = options.site, options.publisher or options.build / "keys/publisher.pem"
+    if not site:
+        site = folder / "server.lic"
+        write_trial_site(options.build, site)
+    check_for_agents(options, site, publisher)
     if options.site:
-        copy(options.site, folder / "server.lic")
-    else:
-        write_trial_site(options.build, folder / "server.lic")
-    check_for_agents(options, folder / "server.lic")
+        copy(site, folder / "server.lic")
     if options.language_pack:
         if not options.language_pack.read_bytes().startswith(b"ORDF"):
             sys.exit(f"{options.language_pack} is no language pack")
         copy(options.language_pack, folder / "preload-en-us.rdf")
     else:
         (folder / "preload-en-us.rdf").write_bytes(language_pack.make(language_pack.NAMES))
-    publisher = options.publisher or options.build / "keys/publisher.pem"
-    run("openssl", "x509", "-noout", "-in", publisher)
     copy(publisher, folder / "publisher.pem")
     (folder / "deploy.ini").write_text("\n".join(["[deploy-params]", *options.parameters, ""]))
 
@@ -127,9 +144,10 @@ def parameter(text):
     name, equals, value = text.partition("=")
     if not equals or name not in PARAMETERS:
         raise argparse.ArgumentTypeError(
-            f"'{name}' is nothing that agents know. They do " + ", ".join(PARAMETERS))
+            f"agents know no '{name}', only " + ", ".join(PARAMETERS))
     if not re.fullmatch(PARAMETERS[name][0], value):
-        raise argparse.ArgumentTypeError(f"agents can't read the value of {name}")
+        raise argparse.ArgumentTypeError(
+            f"agents take no {name} that doesn't match {PARAMETERS[name][0]}")
     return text
 
 
