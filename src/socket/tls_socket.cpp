@@ -307,7 +307,7 @@ host::ChainAnswer COpenSSLSocket::askMachine(const Certificate& peer, bool ignor
 
 // The chain leads to somebody whom we trust.
 bool COpenSSLSocket::isRevoked(const STACK_OF(X509) * chain, bool ignoreDate) const {
-    if (!m_settings.strictRevocation)
+    if (!m_settings.strictRevocation || sk_X509_num(chain) < 1)
         return false;
     host::ChainQuestion question = questionAbout(*sk_X509_value(chain, 0), chain, ignoreDate);
     question.revocation = host::Revocation::Heeded;

@@ -32,6 +32,8 @@ struct ChainQuestion {
     std::function<std::string(const std::string& address)> fetch = {};
 };
 
+// Whether a certificate can be trusted, or why not:
+//
 //     RootUntrusted       no chain leads to a trusted certificate, or the bytes aren't certificates
 //     Expired             expired, or not valid yet
 //     NameMismatch        made out to another name
@@ -51,8 +53,8 @@ struct ChainAnswer {
 // From what the library says of a certificate.
 ChainAnswer answerOf(int libraryError, int element = -1);
 
-// Whether the certificate can be trusted. The first form asks the roots of this machine. The second
-// asks the given certificates alone; the server's own and that of any authority above it will do.
+// The first form asks the roots of this machine. The second asks the given certificates alone; the
+// server's own and that of any authority above it will do.
 ChainAnswer checkChain(const ChainQuestion& question);
 ChainAnswer checkChain(const ChainQuestion& question, const std::vector<std::string>& trusted);
 

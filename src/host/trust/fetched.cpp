@@ -67,7 +67,6 @@ bool isDue(const openssl::Certificate& certificate) {
     return !certificate || isOver(X509_get0_notAfter(certificate.get()));
 }
 
-// Whoever asks for the same thing at the same time waits for the one answer.
 template <class Object, class T = typename Object::element_type>
 Object get(const std::string& address, T* (*read)(T**, const unsigned char**, long),
            const Fetch& fetch) {
@@ -79,18 +78,20 @@ Object get(const std::string& address, T* (*read)(T**, const unsigned char**, lo
     static auto& all = *new std::map<std::string, Kept>;
     constexpr size_t most = 16;  // a server may name another address each time
 
-    const std::lock_guard lock(mutex);
-    const auto known = all.find(address);
-    if (known != all.end()) {
+    std::unique_lock lock(mutex);
+    if (const auto known = all.find(address); known != all.end()) {
         Object object = openssl::decode<Object>(read, known->second.content);
         if (!isDue(object) || monotonicTime() < known->second.next)
             return object;
-        all.erase(known);
     }
+    lock.unlock();
+    std::string content = fetch(address);
+    Object object = openssl::decode<Object>(read, content);
+    lock.lock();
     if (all.size() >= most)
         all.clear();
-    const Kept& kept = all[address] = {fetch(address), monotonicTime() + 1min};
-    return openssl::decode<Object>(read, kept.content);
+    all[address] = {std::move(content), monotonicTime() + 1min};
+    return object;
 }
 
 }  // namespace
