@@ -53,7 +53,7 @@ read_only() {
 }
 
 show_help() {
-    sed -n '2,/^set/s/^# \{0,1\}//p' "$self"
+    sed -n '2,/^# Whatever/{/^# Whatever/!s/^# \{0,1\}//p}' "$self"
 }
 
 read_arguments() {
@@ -78,7 +78,7 @@ read_arguments() {
     done
     # What agents say, or let their appliance say, may be for another version.
     if [ -n "$unknown" ] && [ -z "$by_agent" ]; then
-        printf '"%s" means nothing here.\n\n' "$unknown"
+        echo "Nothing has changed, as this file doesn't know $unknown." >&2
         show_help
         exit 2
     fi

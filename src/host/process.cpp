@@ -260,12 +260,12 @@ Descriptor openProcess(pid_t process) {
     return Descriptor(static_cast<int>(syscall(SYS_pidfd_open, process, 0)));
 }
 
-ErrorCode openForCheck(Launch& launch, const std::function<bool(int)>& check) {
+ErrorCode openForCheck(Launch& launch, const std::function<ErrorCode(int)>& check) {
     launch.checkedProgram = Descriptor(open(launch.path.c_str(), O_RDONLY | O_CLOEXEC));
     if (!launch.checkedProgram)
         return fromErrno(errno);
-    if (!check(launch.checkedProgram.get()))
-        return Error::NotAllowed;
+    if (const ErrorCode refused = check(launch.checkedProgram.get()))
+        return refused;
     std::array<char, 2> start{};
     launch.isScript = pread(launch.checkedProgram.get(), start.data(), start.size(), 0) == 2 &&
                       start == std::array{'#', '!'};

@@ -26,9 +26,10 @@ struct StartOptions {
     const Session* session = nullptr;
     // Our own variables, too, where the session doesn't set them.
     bool inheritEnvironment = true;
-    // Asked about the opened program. The file that it saw is the one that runs, even when the
-    // path has been given another meanwhile; that nobody writes to it is the caller's care.
-    std::function<bool(int program)> check;
+    // Asked about the opened program: why it mustn't run, or None. The file that it saw is the one
+    // that runs, even when the path has been given another meanwhile; that nobody writes to it is
+    // the caller's care.
+    std::function<ErrorCode(int program)> check;
     // The path of a file that gets what the program writes to its standard output, in place of what
     // was in it. Empty: it writes where we do.
     std::string output = {};
@@ -36,7 +37,7 @@ struct StartOptions {
     std::map<std::string, std::string> variables = {};
 };
 
-// NotFound, NotAllowed (not executable, or refused by `check`) or NotAProgram.
+// NotFound, NotAllowed (not executable), NotAProgram, or what `check` says.
 //
 // A started program has to be waited for, as it otherwise stays in the system's list when it has
 // ended. To let it live on its own use startDetached(): that program has no terminal, writes

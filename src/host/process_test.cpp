@@ -204,7 +204,7 @@ TEST_F(Process, checkedFileIsTheOneThatRuns) {
     const auto exchange = [&](int) {
         fs::remove(program);
         write("program", "#!/bin/sh\necho exchanged\n");
-        return true;
+        return host::Error::None;
     };
     host::StartOptions options;
     options.check = exchange;
@@ -213,8 +213,8 @@ TEST_F(Process, checkedFileIsTheOneThatRuns) {
     write("program", "#!/bin/sh\necho checked $1\n");
     EXPECT_EQ(outputOf({program, "script"}, options), "checked script\n");
 
-    options.check = [](int) { return false; };
-    EXPECT_EQ(host::start({program}, options).code(), Error::NotAllowed);
+    options.check = [](int) { return Error::NotSigned; };
+    EXPECT_EQ(host::start({program}, options).code(), Error::NotSigned);
 }
 
 TEST_F(Process, programOfAReplacedFile) {

@@ -70,10 +70,10 @@ bool shexec_background_detached_argv(const Arguments& argv) {
 }
 
 bool shexec_background_detached_with_authentication(
-    const Arguments& argv, const std::function<bool(int program)>& isAuthentic,
+    const Arguments& argv, const std::function<host::ErrorCode(int program)>& check,
     std::map<std::string, std::string> variables) {
     host::StartOptions how = options();
-    how.check = isAuthentic;
+    how.check = check;
     how.variables = std::move(variables);
     return startAlone(argv, how);
 }

@@ -55,12 +55,12 @@ TEST(Shexec, reportsHowProgramsEnd) {
 TEST(Shexec, startsOnlyWhatIsAuthentic) {
     const host::TestHost machine;
     const CPath refused = machine.path() + "refused", accepted = machine.path() + "accepted";
-    const auto start = [](const CPath& file, bool isAuthentic) {
+    const auto start = [](const CPath& file, host::ErrorCode error) {
         return shexec_background_detached_with_authentication({"/usr/bin/touch", file.path()},
-                                                              [=](int) { return isAuthentic; });
+                                                              [=](int) { return error; });
     };
-    EXPECT_FALSE(start(refused, false));
-    EXPECT_TRUE(start(accepted, true));
+    EXPECT_FALSE(start(refused, host::Error::NotSigned));
+    EXPECT_TRUE(start(accepted, host::Error::None));
     EXPECT_TRUE(appears(accepted));
     EXPECT_FALSE(refused.exists());
 }
