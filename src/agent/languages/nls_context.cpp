@@ -163,13 +163,19 @@ std::string NLSContext::localeCode(bool validate) {
     const std::string chosen = m_settings.getValue(chosenKey);
     if (!validate)
         return chosen;
-    std::string preferred = fallback;
-    for (const Locale& locale : offeredLocales()) {
-        if (locale.code == chosen)
-            return chosen;
+    const std::vector<Locale> locales = offeredLocales();
+    if (std::ranges::find(locales, chosen, &Locale::code) != locales.end())
+        return chosen;
+    const std::string preferred = preferredOf(locales);
+    return preferred.empty() ? fallback : preferred;
+}
+
+// The last, if there are several.
+std::string NLSContext::preferredOf(const std::vector<Locale>& locales) {
+    std::string preferred;
+    for (const Locale& locale : locales)
         if (locale.isPreferred)
             preferred = locale.code;
-    }
     return preferred;
 }
 
@@ -261,7 +267,10 @@ std::string NLSContext::fetchAndLoadRDF(const std::string& localeCode, const std
 
 bool NLSContext::speakChosen(const std::string& localeCode, const std::string& gskey,
                              bool interactive) {
-    const std::string chosen = fetchAndLoadRDF(localeCode, gskey, interactive);
+    // For agents without a key the appliance has one choice.
+    const bool isForAll = localeCode.empty() && gskey.empty();
+    const std::string chosen =
+        fetchAndLoadRDF(isForAll ? preferredOf(offeredLocales()) : localeCode, gskey, interactive);
     if (!chosen.empty())
         m_settings.setValue(chosenKey, chosen);
     return !chosen.empty();

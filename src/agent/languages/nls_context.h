@@ -57,6 +57,7 @@ private:
 
     std::vector<Locale> offeredLocales(bool askAgain = false);
     std::vector<std::string> fetchLocaleList();
+    static std::string preferredOf(const std::vector<Locale>& locales);
 
     bool speakChosen(const std::string& localeCode, const std::string& gskey, bool interactive);
     std::string fetchAndLoadRDF(const std::string& localeCode, const std::string& gskey,

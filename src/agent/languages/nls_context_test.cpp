@@ -223,6 +223,16 @@ TEST_F(Languages, areTheAppliancesChoiceOnceItCanBeAsked) {
     EXPECT_EQ(TR("Hello"), "Hallo");
 }
 
+TEST_F(Languages, areWhatTheAppliancePrefersForAgentsWithoutAKey) {
+    m_appliance.on("/get_locale_list", page("1 Failure"));
+    EXPECT_TRUE(m_nls.loadGlobalRDF("", "", false));
+    EXPECT_EQ(m_nls.localeCode(false), "");
+    offerLocales({"en-us", "de-de*"});
+    offerPack("de-de", "T1", packSaying("Hallo"));
+    EXPECT_TRUE(m_nls.loadGlobalRDF("", "", false));
+    EXPECT_EQ(m_nls.localeCode(false), "de-de");
+}
+
 TEST_F(Languages, cantNameOtherFolders) {
     for (const char* code : {"../x", "a/b", "..", "de de", "d\xc3\xa9"}) {
         offerPack(code, "T1", packSaying("Hallo"));
