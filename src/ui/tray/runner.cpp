@@ -7,6 +7,7 @@
 #include <QTimer>
 #include <chrono>
 
+#include "host/desktop/settings.h"
 #include "host/shell/shortcuts.h"
 #include "log/log.h"
 #include "platform/singleton_app.h"
@@ -126,6 +127,8 @@ int UIRunner::run() {
                                     "returning 31";
         return 31;
     }
+    // Or else its windows may have the wrong size for as long as the user is logged on.
+    host::waitForDesktopSettings({std::chrono::seconds(5), &AThread::current().stopFlag()});
     try {
         return Session(m_endpoint, eventURLOpen).exec();
     } catch (const ev::ExitException& exit) {
