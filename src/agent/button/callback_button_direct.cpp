@@ -24,12 +24,6 @@ void readInto(dato::mo::Attribute<T>& attribute, const json& answer, const char*
         attribute.set(answer[member].get<T>());
 }
 
-CallbackButton::SubmitResult failure(const std::string& message, const std::string& details) {
-    CallbackButton::SubmitResult result;
-    result.error.set({false, message, details});
-    return result;
-}
-
 }  // namespace
 
 CallbackButton::Behavior CallbackButtonDirect::behavior(const std::string& id,
@@ -102,9 +96,7 @@ CallbackButton::SubmitResult CallbackButtonDirect::submit(
         if (host::waitUntil(host::Wait{-1ms, &AThread::current().stopFlag()}, [&](auto slice) {
                 return program.wait_for(slice) == std::future_status::ready;
             }))
-            return failure(EX_TR("The program for the session is still on its way.\n"
-                                 "Please try again in a moment."),
-                           {});
+            throw std::runtime_error("the session client hasn't come yet");
         json answer = makeCBHTTPRequest(m_agent, CHTTPRequest::Post10, id, "callback_button/" + way,
                                         std::move(values));
         return handleSubmission(program.get(), answer["startInfo"].get<std::string>(),
@@ -112,9 +104,11 @@ CallbackButton::SubmitResult CallbackButtonDirect::submit(
     } catch (const std::exception& error) {
         LOG(HARLEN_CLIENT, ERROR) << "exception while submitting callback button -- "
                                   << error.what();
+        SubmitResult result;
         // The reason is shown as it is: a "%" in it means nothing else.
-        return failure(EX_TR("Failure while submitting information."),
-                       "#&%" + std::string(error.what()));
+        result.error.set({false, EX_TR("Failure while submitting information."),
+                          "#&%" + std::string(error.what())});
+        return result;
     }
 }
 

@@ -233,9 +233,7 @@ TEST_F(CallbackButtonDirect, requestsNothingMoreWhenItsCallerHasGivenUp) {
     const dato::rp::Call<CallbackButton::SubmitResult(std::string, std::string, std::string)>
         submit(user->client, "cb-submitAccessKey", {1s});
     try {
-        const DetailedError error = *submit("4711", "en-us", "123456").error;
-        EXPECT_FALSE(error.success);
-        EXPECT_THAT(error.message, HasSubstr("still on its way"));
+        EXPECT_FALSE(submit("4711", "en-us", "123456").error->success);
     } catch (const dato::rp::CallTimeout&) {  // when the answer comes too late
     }
     appliance.wait("/get_wqc");
