@@ -2,7 +2,6 @@
 
 #include <QAbstractButton>
 #include <QApplication>
-#include <QToolButton>
 #include <concepts>
 
 #include "log/log.h"
@@ -27,62 +26,28 @@ template <class State>
 void ActionBaseHandler<State>::setAction(QAction* entry) {
     if (m_entry)
         m_entry->disconnect(this);
-    hideMenu();
     m_entry = entry;
-    if (!entry)
-        return;
-    connect(
-        entry, &QAction::triggered, this, [this] { onClicked(defaultOption()); },
-        Qt::QueuedConnection);
-    connect(entry, &QAction::changed, this, [this] { updateToolButtons(); });
-    showMenu();
+    if (m_entry)
+        connect(
+            m_entry, &QAction::triggered, this,
+            [this] { onClicked(m_menu ? m_menu->defaultId() : ""); }, Qt::QueuedConnection);
+    setMenuEnabled(m_isMenuEnabled);
 }
 
 template <class State>
 void ActionBaseHandler<State>::setStartOptions(ActionStartOptions* options) {
-    hideMenu();
-    m_options = options;
     m_menu = options ? std::make_unique<StartOptionsMenu>(*options) : nullptr;
     if (m_menu)
         connect(m_menu.get(), &QMenu::triggered, this,
                 [this](QAction* option) { onClicked(StartOptionsMenu::idOf(*option)); });
-    showMenu();
+    setMenuEnabled(m_isMenuEnabled);
 }
 
 template <class State>
 void ActionBaseHandler<State>::setMenuEnabled(bool enabled) {
     m_isMenuEnabled = enabled;
-    showMenu();
-}
-
-template <class State>
-void ActionBaseHandler<State>::showMenu() {
-    if (!m_isMenuEnabled)
-        hideMenu();
-    else if (m_entry && m_menu)
-        m_entry->setMenu(m_menu.get());
-}
-
-template <class State>
-void ActionBaseHandler<State>::hideMenu() {
-    if (m_entry && m_menu && m_entry->menu() == m_menu.get())
-        m_entry->setMenu(nullptr);
-}
-
-template <class State>
-std::string ActionBaseHandler<State>::defaultOption() const {
-    return m_options ? m_options->defaultId() : "";
-}
-
-// A tool button opens the menu when there is no usual way to start.
-template <class State>
-void ActionBaseHandler<State>::updateToolButtons() {
-    const auto mode = !m_entry->menu()          ? QToolButton::DelayedPopup
-                      : defaultOption().empty() ? QToolButton::InstantPopup
-                                                : QToolButton::MenuButtonPopup;
-    for (QWidget* each : m_entry->associatedWidgets())
-        if (auto* button = qobject_cast<QToolButton*>(each))
-            button->setPopupMode(mode);
+    if (m_menu)
+        m_menu->attachTo(enabled ? m_entry : nullptr);
 }
 
 template <class State>

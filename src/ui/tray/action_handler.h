@@ -46,7 +46,6 @@ public:
 
 protected:
     ActionBaseHandler(ActionBase<State>& action, QAction& entry, Start start);
-    ~ActionBaseHandler() override { hideMenu(); }
 
     virtual void trigger() = 0;
     void confirmStart();
@@ -64,17 +63,12 @@ private:
     void actuallyStart();
     void showFailure(const DetailedError& error);
     QWidget* parentOfBoxes() const { return m_entry ? m_entry->parentWidget() : nullptr; }
-    void showMenu();
-    void hideMenu();
-    std::string defaultOption() const;
-    void updateToolButtons();
 
     ActionBase<State>& m_action;
     QPointer<QAction> m_entry;
     const Start m_start;
     QPointer<QMessageBox> m_startBox;
-    ActionStartOptions* m_options = nullptr;
-    std::unique_ptr<StartOptionsMenu> m_menu;  // as long as there are options
+    std::unique_ptr<StartOptionsMenu> m_menu;  // none without options
     bool m_isMenuEnabled = true;
     std::string m_selectedOption;
     signals::has_slots m_slots;

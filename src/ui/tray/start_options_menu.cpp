@@ -1,9 +1,33 @@
 #include "ui/tray/start_options_menu.h"
 
+#include <QToolButton>
+
 #include "ui/application.h"
 
 StartOptionsMenu::StartOptionsMenu(ActionStartOptions& options) : m_options(options) {
     connect(this, &QMenu::aboutToShow, this, [this] { fill(); });
+}
+
+void StartOptionsMenu::attachTo(QAction* entry) {
+    if (m_entry) {
+        m_entry->disconnect(this);
+        m_entry->setMenu(nullptr);
+        updateToolButtons();
+    }
+    m_entry = entry;
+    if (m_entry) {
+        connect(m_entry, &QAction::changed, this, [this] { updateToolButtons(); });
+        m_entry->setMenu(this);
+    }
+}
+
+void StartOptionsMenu::updateToolButtons() {
+    const auto mode = !m_entry->menu()      ? QToolButton::DelayedPopup
+                      : defaultId().empty() ? QToolButton::InstantPopup
+                                            : QToolButton::MenuButtonPopup;
+    for (QWidget* each : m_entry->associatedWidgets())
+        if (auto* button = qobject_cast<QToolButton*>(each))
+            button->setPopupMode(mode);
 }
 
 void StartOptionsMenu::fill() {
@@ -32,6 +56,6 @@ void StartOptionsMenu::add(const ActionStartOption& option) {
     entry->setEnabled(!option.disabled);
     entry->setData(QString::fromStdString(option.id));
     QFont font = entry->font();
-    font.setBold(option.checked || option.id == m_options.defaultId());
+    font.setBold(option.checked || option.id == defaultId());
     entry->setFont(font);
 }
