@@ -95,6 +95,8 @@ void Instance::connectSignals() {
     onQueue(m_agent.state().eventChanged, [this](const auto& change) {
         if (change.newValue == HarlenClientState::Uninstalled)
             onUninstalled(change.newText);
+        else if (change.valueChanged && change.newValue == HarlenClientState::Connected)
+            m_application.nls.askForChoice(m_agent.settings().authKey());
     });
 
     onQueue(m_application.nls.eventLoaded, [this] { m_agent.speak(); });

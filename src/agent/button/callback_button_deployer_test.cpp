@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include <filesystem>
+#include <thread>
 
 #include "agent/button/testing.h"
 #include "host/clock.h"
@@ -183,6 +184,20 @@ TEST_F(CallbackButtonDeployer, leavesNothingWhenTheAgentIsRemoved) {
         EXPECT_THAT(filesIn("data"), ElementsAre("secure/settings.ini"));
         EXPECT_THAT(filesIn(m_desktop), IsEmpty());
     }
+}
+
+TEST_F(CallbackButtonDeployer, asksAgainWhenTheApplianceHasFailed) {
+    appliance.once(page("callback_button_profile"), {"answer 503"});
+    const tavlo::Capture log(tavlo::Category::HARLEN_CLIENT);
+    wire::HarlenClientConfig config;
+    config.callbackButtonHarlenClientId.set("4711");
+    config.callbackButtonProfileClock.set(5);
+    events.eventConfigChanged.emit(config);
+    for (auto time = 0min; !log.contains("deploying new callback button: 4711"); ++time) {
+        host::shiftClocks(time, time);
+        std::this_thread::sleep_for(10ms);
+    }
+    EXPECT_TRUE(log.contains("exception while handling config change"));
 }
 
 // Neither the session nor the end of the service waits.
