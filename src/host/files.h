@@ -35,6 +35,10 @@ bool isPrivateFolder(const std::string& path);
 // in order to write it holds a FileLock meanwhile, as the last writer wins.
 ErrorCode replaceFile(std::string_view path, std::string_view content, const AccessRule& rule = {});
 
+// Locks an open file until it is closed: for itself when it may be written to, else together with
+// others who only read it. Threads keep each other out, too.
+ErrorCode lockFile(int file, const Wait& wait);
+
 // Keeps other processes and threads out while the object lives. It locks a file of its own beside
 // the data, as replaceFile() exchanges the data's file. Ends with the process, however that ends.
 class FileLock {
