@@ -220,18 +220,12 @@ void syncFolderOf(std::string_view path) {
     fsync(opened.get());
 }
 
-Result<FileLock> FileLock::take(std::string_view path, Wait wait) {
-    const std::string name(path);
-    Descriptor file(
-        open(name.c_str(), O_CREAT | O_RDWR | O_CLOEXEC | O_NOFOLLOW | O_NONBLOCK, 0600));
-    if (!file)
-        return Failure{fromErrno(errno)};
-
+ErrorCode lockFile(int file, const Wait& wait) {
     struct flock whole = {};
-    whole.l_type = F_WRLCK;
+    whole.l_type = (fcntl(file, F_GETFL) & O_ACCMODE) == O_RDONLY ? F_RDLCK : F_WRLCK;
     ErrorCode error = Error::None;
     const ErrorCode over = waitUntil(wait, [&](auto slice) {
-        if (fcntl(file.get(), F_OFD_SETLK, &whole) == 0)
+        if (fcntl(file, F_OFD_SETLK, &whole) == 0)
             return true;
         if (errno != EAGAIN && errno != EACCES && errno != EINTR) {
             error = fromErrno(errno);
@@ -241,8 +235,17 @@ Result<FileLock> FileLock::take(std::string_view path, Wait wait) {
         std::this_thread::sleep_for(std::min(slice, std::chrono::milliseconds(2)));
         return false;
     });
-    if (error || over)
-        return Failure{error ? error : over};
+    return error ? error : over;
+}
+
+Result<FileLock> FileLock::take(std::string_view path, Wait wait) {
+    const std::string name(path);
+    Descriptor file(
+        open(name.c_str(), O_CREAT | O_RDWR | O_CLOEXEC | O_NOFOLLOW | O_NONBLOCK, 0600));
+    if (!file)
+        return Failure{fromErrno(errno)};
+    if (const ErrorCode error = lockFile(file.get(), wait))
+        return Failure{error};
     return FileLock(std::move(file));
 }
 

@@ -40,6 +40,10 @@ ErrorCode replaceFile(std::string_view path, std::string_view content, const Acc
 // After a power cut it may be the old content. Not once this has returned, which takes its time.
 void syncFolderOf(std::string_view path);
 
+// Locks an open file until it is closed: for itself when it may be written to, else together with
+// others who only read it. Threads keep each other out, too.
+ErrorCode lockFile(int file, const Wait& wait);
+
 // Keeps other processes and threads out while the object lives. It locks a file of its own beside
 // the data, as replaceFile() exchanges the data's file. Ends with the process, however that ends.
 class FileLock {

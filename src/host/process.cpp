@@ -317,6 +317,31 @@ int exitCode(int status) {
     return WIFSIGNALED(status) ? 128 + WTERMSIG(status) : WEXITSTATUS(status);
 }
 
+// The entries of a folder of /proc that stand for processes or threads.
+std::vector<pid_t> numbersIn(const std::string& folder) {
+    std::vector<pid_t> numbers;
+    std::error_code error;
+    for (fs::directory_iterator entry(folder, error), end; !error && entry != end;
+         entry.increment(error)) {
+        if (const auto number = wholeNumber<pid_t>(entry->path().filename().native()))
+            numbers.push_back(*number);
+    }
+    return numbers;
+}
+
+// 0 when the process has gone.
+pid_t parentOf(pid_t process) {
+    std::ifstream file("/proc/" + std::to_string(process) + "/stat");
+    std::string line;
+    std::getline(file, line, '\0');
+    // "12 (name) S 1 ...", and the name may hold anything.
+    std::istringstream rest(line.substr(line.rfind(')') + 1));
+    char state;
+    pid_t parent = 0;
+    rest >> state >> parent;
+    return parent;
+}
+
 }  // namespace
 
 Result<pid_t> start(const std::vector<std::string>& arguments, const StartOptions& options) {
@@ -422,14 +447,17 @@ void endWithParent() {
 }
 
 std::vector<pid_t> processes() {
-    std::vector<pid_t> numbers;
-    std::error_code error;
-    for (fs::directory_iterator entry("/proc", error), end; !error && entry != end;
-         entry.increment(error)) {
-        if (const auto number = wholeNumber<pid_t>(entry->path().filename().native()))
-            numbers.push_back(*number);
-    }
-    return numbers;
+    return numbersIn("/proc");
+}
+
+std::vector<pid_t> childrenOf(pid_t process) {
+    std::vector<pid_t> children = processes();
+    std::erase_if(children, [=](pid_t candidate) { return parentOf(candidate) != process; });
+    return children;
+}
+
+std::vector<pid_t> threadsOf(pid_t process) {
+    return numbersIn("/proc/" + std::to_string(process) + "/task");
 }
 
 std::vector<pid_t> processesOf(uid_t user) {

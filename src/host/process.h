@@ -77,6 +77,8 @@ void endWithParent();
 
 std::vector<pid_t> processes();
 std::vector<pid_t> processesOf(uid_t user);
+std::vector<pid_t> childrenOf(pid_t process);
+std::vector<pid_t> threadsOf(pid_t process);
 
 // The path of the program that a process runs, also when an upgrade has replaced it meanwhile.
 // Only root sees that of another user's process.

@@ -12,6 +12,11 @@ namespace {
 
 std::atomic<bool> runningAsService = false;
 
+std::string& platformName() {
+    static std::string& name = *new std::string("winNT-64");
+    return name;
+}
+
 const char* yesNo(bool value) {
     return value ? "true" : "false";
 }
@@ -42,7 +47,10 @@ bool IsOSAtLeast(OSTypeValue required, OSTypeValue actual) {
 }
 
 std::string GetPlatformName() {
-    return "winNT-64";
+    return platformName();
+}
+void SetPlatformName(const std::string& name) {
+    platformName() = name;
 }
 std::string GetWindowsProductName() {
     return host::osName();

@@ -37,6 +37,12 @@ bool startAlone(const Arguments& argv, const host::StartOptions& how) {
 std::vector<int> listProcesses() {
     return host::processes();
 }
+std::vector<int> listChildProcesses(int process) {
+    return host::childrenOf(process);
+}
+std::vector<int> listProcessThreads(int process) {
+    return host::threadsOf(process);
+}
 
 std::string getProcessImagePath(int process) {
     auto program = host::programOf(process);

@@ -32,6 +32,8 @@ bool shexec_background_detached_with_authentication(
     std::map<std::string, std::string> variables = {});
 
 std::vector<int> listProcesses();
+std::vector<int> listChildProcesses(int process);
+std::vector<int> listProcessThreads(int process);
 
 // The path of the program that a process runs. Empty when it is gone or another user's.
 std::string getProcessImagePath(int process);

@@ -44,7 +44,10 @@ TEST(Shexec, reportsHowProgramsEnd) {
     const int process = shexec_background_argv({"/bin/sleep", "60"});
     ASSERT_GT(process, 0);
     const auto running = listProcesses();
+    const auto children = listChildProcesses(getpid());
     EXPECT_NE(std::find(running.begin(), running.end(), process), running.end());
+    EXPECT_NE(std::find(children.begin(), children.end(), process), children.end());
+    EXPECT_EQ(listProcessThreads(process), std::vector{process});
     EXPECT_TRUE(getProcessImagePath(process).ends_with("/sleep"));
     EXPECT_EQ(shexec_bg_wait(process, 10), std::nullopt);
     host::kill(process);

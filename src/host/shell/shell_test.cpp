@@ -1,4 +1,4 @@
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 #include <unistd.h>
 
 #include <cstdlib>
@@ -6,6 +6,7 @@
 #include <fstream>
 #include <thread>
 
+#include "host/shell/browser.h"
 #include "host/shell/shortcuts.h"
 #include "host/shell/task.h"
 #include "host/testing.h"
@@ -13,6 +14,7 @@
 
 using namespace std::literals;
 using host::Error;
+using testing::ElementsAre;
 namespace fs = std::filesystem;
 
 namespace {
@@ -139,6 +141,23 @@ TEST_F(Shell, programsStartAndTheRestIsOpened) {
     EXPECT_EQ(told(), "https://example.test/a b.");
     EXPECT_EQ(host::openTarget("--version").code(), Error::NotFound);
     fs::current_path("/");
+}
+
+TEST_F(Shell, opensLinksWithTheBrowserThatTheUserHasChosen) {
+    std::ofstream(path("bin/xdg-mime")) << "#!/bin/sh\n[ \"$*\" != 'query default "
+                                           "x-scheme-handler/https' ] || echo web.desktop\n";
+    fs::permissions(path("bin/xdg-mime"), fs::perms(0755));
+    m_machine.system("/usr/share/applications/web.desktop",
+                     "[Desktop Entry]\nName=Web\nExec=\"/opt/my web\" --name=100%% %i @@u %u @@\n"
+                     "[Desktop Action new]\nExec=other\n");
+    EXPECT_THAT(host::browserCommand("HTTPS://a.test/?b c"),
+                ElementsAre("/opt/my web", "--name=100%", "@@u", "HTTPS://a.test/?b c", "@@"));
+    EXPECT_THAT(host::browserCommand("ftp://a.test/"), ElementsAre());
+
+    m_machine.system("/usr/bin/x-www-browser", "");
+    fs::permissions(path("system/usr/bin/x-www-browser"), fs::perms(0755));
+    EXPECT_THAT(host::browserCommand("ftp://a.test/"),
+                ElementsAre(path("system/usr/bin/x-www-browser"), "ftp://a.test/"));
 }
 
 TEST_F(Shell, tasksRunInTheirUsersSession) {

@@ -222,7 +222,7 @@ Result<pid_t> openTarget(std::string_view target, const Arguments& arguments) {
     }
     if (name.starts_with('-') && !isFile)
         return Failure{Error::NotFound};
-    const auto opener = startDetached({browser, path});
+    const auto opener = startDetached({"xdg-open", path});
     return opener.code() == Error::NotFound ? Failure{Error::NoProgramForTarget} : opener;
 }
 
