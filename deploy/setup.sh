@@ -53,7 +53,7 @@ read_only() {
 }
 
 show_help() {
-    sed -n '2,/^set/s/^# \{0,1\}//p' "$self"
+    sed -n '2,/^# Whatever/{/^# Whatever/!s/^# \{0,1\}//p}' "$self"
 }
 
 read_arguments() {
@@ -78,7 +78,7 @@ read_arguments() {
     done
     # What agents say, or let their appliance say, may be for another version.
     if [ -n "$unknown" ] && [ -z "$by_agent" ]; then
-        printf '"%s" means nothing here.\n\n' "$unknown"
+        echo "Nothing has changed, as this file doesn't know $unknown." >&2
         show_help
         exit 2
     fi
@@ -290,6 +290,10 @@ check_packages() {
     [ -z "$missing" ] || fail "Nothing has changed: the agent needs the packages" $missing
     missing=$(packages_missing_for harlen-pac)
     [ -z "$missing" ] || say "The agent can't run proxies' scripts without the package" $missing
+    [ ! -e /etc/krb5.keytab ] ||
+        { [ -z "$(packages_missing_for harlen-domain)" ] && ls /usr/lib/*/sasl2/libgssapiv2.so; } ||
+        say "The agent can't ask this machine's domain without the packages libldap-2.5-0" \
+            "libsasl2-modules-gssapi-mit"
     [ -e /etc/gss/mech.d/mech.ntlmssp.conf ] ||
         say "The agent can't log on to NTLM proxies without the package gss-ntlmssp"
     command -v update-desktop-database >/dev/null ||
@@ -537,6 +541,7 @@ remove_agent() {
     rm -rf "$programs"
     rmdir "$base"
     rm -f "$lock"
+    [ "$scope" = user ] || rm -rf "$machine/run/harlen"
     left=$(ls -d "$@" "$other" "$programs" "$base" 2>/dev/null)
     [ -z "$left" ] || fail "The agent is removed, but these are left:" $left
     say "The agent is removed."

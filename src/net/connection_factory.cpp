@@ -4,12 +4,14 @@
 #include <set>
 
 #include "log/log.h"
+#include "net/call_in_time.h"
 #include "net/present_network.h"
 #include "net/route_runner.h"
 #include "platform/environment.h"
 #include "runtime/clocks.h"
 #include "runtime/thread.h"
 #include "security/username_password_credential.h"
+#include "socket/address.h"
 #include "socket/failing_peers.h"
 #include "text/escaped_text.h"
 #include "text/strings.h"
@@ -48,6 +50,17 @@ std::optional<ManualProxyInfo> firstOf(const std::vector<ProxyConfigEntry>& entr
     return info;
 }
 
+bool hasUnfailingAddress(const std::string& host) {
+    constexpr std::chrono::seconds patience(5);
+    const auto found = net::callInTime("lookup", patience, [host] {
+        return net::AddressList::lookup(host, net::AddressList::defaultFamily());
+    });
+    const auto failing = net::failingPeers();
+    return found && std::ranges::any_of(found->addresses, [&](const net::SocketAddress& address) {
+               return !failing.contains(addressToString(address));
+           });
+}
+
 }  // namespace
 
 CConnectionFactory::CConnectionFactory(AConfigDB& configStore, const std::string& name,
@@ -58,9 +71,8 @@ CConnectionFactory::CConnectionFactory(AConfigDB& configStore, const std::string
       m_protectionLevel(protectionLevel),
       m_known(ProxyConfigDB::knownProxiesOf(*m_store, protectionLevel)) {}
 
-std::unique_ptr<CTCPSocket> CConnectionFactory::connectApp(const Hosts& hosts,
-                                                           const std::string& protocol,
-                                                           const ConnectionSettings& settings) {
+ConnectionResult CConnectionFactory::connectApp(const Hosts& hosts, const std::string& protocol,
+                                                const ConnectionSettings& settings) {
     TRACE(NONE, DBG1, "CConnectionFactory::connectApp");
     return connectPrivateAllowAutoProxy(hosts, {ApplianceConnectJob::Upgrade, true, protocol},
                                         settings.timeout, true);
@@ -70,54 +82,57 @@ std::unique_ptr<CTCPSocket> CConnectionFactory::connectHTTP(const Hosts& hosts, 
                                                             int timeoutSeconds, bool mayAsk) {
     TRACE(NONE, DBG1, "CConnectionFactory::connectHTTP");
     return connectPrivateAllowAutoProxy(hosts, {ApplianceConnectJob::Plain, useTLS}, timeoutSeconds,
-                                        mayAsk);
+                                        mayAsk)
+        .socket;
 }
 
-std::unique_ptr<CTCPSocket> CConnectionFactory::connectPrivateAllowAutoProxy(
+ConnectionResult CConnectionFactory::connectPrivateAllowAutoProxy(
     const Hosts& hosts, const ApplianceConnectJob::Request& request, int timeoutSeconds,
     bool mayAsk) {
     TRACE(SOCK_PROXY, DBG1, "CConnectionFactory::connectPrivateAllowAutoProxy");
     const auto connect = [&] {
-        return connectPrivate(hosts, request, {std::chrono::seconds(timeoutSeconds)}, mayAsk)
-            .socket;
+        return connectPrivate(hosts, request, {std::chrono::seconds(timeoutSeconds)}, mayAsk);
     };
     if (!m_allowAutoProxy)
-        return connect();
+        return connect().connection;
 
     const int64_t last = connectionEventTime(hosts, ProxyDetect);
     const bool isFirstTime = last <= 0;
     if (isFirstTime) {
         LOG(SOCK_PROXY, DBG1) << "1 detecting proxy because it's never been done for ["
                               << escapedVectorToText(hosts) << "] [" << last << "]";
-        if (!proxyDetect(hosts, timeoutSeconds, false, mayAsk)) {
+        RouteResults found = detectHere(hosts, timeoutSeconds, mayAsk);
+        if (found.worked == 0) {
             LOG(SOCK_PROXY, DBG1) << "2 proxy detect failed";
-            return nullptr;
+            return std::move(found.connection);
         }
     }
-    if (auto socket = connect())
-        return socket;
+    RouteResults results = connect();
+    if (results.worked > 0)
+        return std::move(results.connection);
     LOG(SOCK_PROXY, DBG1) << "3 connect failed";
     if (AThread::current().isStopRequested())
-        return nullptr;
+        return std::move(results.connection);
     if (isFirstTime) {
         clearConnectionEvents(hosts);
-        return nullptr;
+        return std::move(results.connection);
     }
-    if (!isSearchDue(hosts))
-        return nullptr;
+    if (!isSearchDue(hosts, results))
+        return std::move(results.connection);
     recordConnectionEvent(hosts, ProxySearch);
-    if (proxyDetect(hosts, timeoutSeconds, false, mayAsk))
-        return connect();
+    RouteResults found = detectHere(hosts, timeoutSeconds, mayAsk);
+    if (found.worked > 0)
+        return connect().connection;
     LOG(SOCK_PROXY, DBG1) << "5 proxy detect failed";
-    return nullptr;
+    return std::move(found.connection);
 }
 
-bool CConnectionFactory::isSearchDue(const Hosts& hosts) {
+bool CConnectionFactory::isSearchDue(const Hosts& hosts, const RouteResults& results) {
     constexpr int64_t aQuarter = 900, anHour = 3600;
     const int64_t lastSearch = connectionEventTime(hosts, ProxySearch);
     if (clocks::isRecent(lastSearch, aQuarter) || !isNetworkThere())
         return false;
-    if (m_slowDown)  // so there is a way
+    if (results.connection.isBusy)  // so there is a way
         return false;
     const int64_t last = connectionEventTime(hosts, ProxyDetect);
     if (!clocks::isRecent(last, clocks::aDay)) {
@@ -130,11 +145,23 @@ bool CConnectionFactory::isSearchDue(const Hosts& hosts) {
         LOG(SOCK_PROXY, DBG1) << "4 re-detecting proxy because there has been no way for an hour";
         return true;
     }
+    if (isLastProxyDead(hosts, results)) {
+        LOG(SOCK_PROXY, DBG1) << "4 re-detecting proxy because the last good one is dead";
+        return true;
+    }
     if (m_store->getValue(networkKey, {}, connectionEventsSection(hosts)) ==
         computeNetworkFingerprint())
         return false;
     LOG(SOCK_PROXY, DBG1) << "4 re-detecting proxy because this is another network";
     return true;
+}
+
+bool CConnectionFactory::isLastProxyDead(const Hosts& hosts, const RouteResults& results) {
+    return std::ranges::any_of(destinationsOf(hosts), [&](const HostPortPair& destination) {
+        const auto last = proxies().Get(destination, ProxyConfigDB::LastGood);
+        return !last.empty() && last[0].proxy.scheme != net::ProxyServer::Direct &&
+               std::ranges::count(results.unreachable, last[0].proxy) > 0;
+    });
 }
 
 RouteResults CConnectionFactory::connectPrivate(const Hosts& hosts,
@@ -144,8 +171,6 @@ RouteResults CConnectionFactory::connectPrivate(const Hosts& hosts,
     const std::vector<HostPortPair> destinations = destinationsOf(hosts);
     const bool isPing = request.purpose == ApplianceConnectJob::Ping;
     ProxyConfigDB store = proxies();
-    m_slowDown = false;
-    m_isDateWrong = false;
     GatheredRoutes gathered = isPing
                                   ? searchRoutes(destinations, store)
                                   : GatheredRoutes{.routes = store.buildCandidates(destinations)};
@@ -168,9 +193,11 @@ RouteResults CConnectionFactory::connectPrivate(const Hosts& hosts,
         recordConnectionEvent(hosts, ConnectFailure);
         throw;
     }
-    m_slowDown = results.worked == 0 && results.slowDown;
-    m_isDateWrong = results.worked == 0 && results.isDateWrong;
     recordConnectionEvent(hosts, results.worked > 0 ? ConnectSuccess : ConnectFailure);
+    if (destinations.empty())
+        results.connection.trouble = "HOSTS has no host with a port";
+    else if (results.connection.trouble.empty())
+        results.connection.trouble = destinations[0].ToString() + ": it doesn't answer in time";
     return results;
 }
 
@@ -182,7 +209,7 @@ bool CConnectionFactory::isPromptDue(const RouteResults& results, int prompts, b
         prompts < maxPrompts && m_gui && !AThread::current().isStopRequested())
         return true;
     const auto text = [](bool is) { return is ? "true" : "false"; };
-    const CTCPSocket* const socket = results.socket.get();
+    const CTCPSocket* const socket = results.connection.socket.get();
     LOG(SOCK_PROXY, DBG1) << "Sock Is Connected: (" << static_cast<const void*>(socket) << ") "
                           << text(socket && socket->isConnected());
     LOG(SOCK_PROXY, DBG1) << "Not showing proxy credentials prompt";
@@ -208,10 +235,10 @@ std::shared_ptr<ICredential> CConnectionFactory::askForCredential(const net::Pro
     return credential;
 }
 
-bool CConnectionFactory::proxyDetectPrivate(const Hosts& hosts, const host::Wait& wait,
-                                            bool mayAsk) {
+RouteResults CConnectionFactory::proxyDetectPrivate(const Hosts& hosts, const host::Wait& wait,
+                                                    bool mayAsk) {
     TRACE(NONE, DBG1, "CConnectionFactory::proxyDetectPrivate");
-    return connectPrivate(hosts, {ApplianceConnectJob::Ping}, wait, mayAsk).worked > 0;
+    return connectPrivate(hosts, {ApplianceConnectJob::Ping}, wait, mayAsk);
 }
 
 std::optional<ManualProxyInfo> CConnectionFactory::manualProxyConfiguration() {
@@ -232,19 +259,31 @@ void CConnectionFactory::migrateDeployTimeProxyCredentials(const ManualProxyInfo
     proxies().Add({}, ProxyConfigDB::GlobalManual, {info.proxy, credential});
 }
 
-void CConnectionFactory::judgeConnection(const std::string& host, const std::string& peerAddress,
+bool CConnectionFactory::judgeConnection(const std::string& host, const std::string& peerAddress,
                                          bool wasUseful) {
+    const auto failedBefore = net::failingPeers();
     net::setFailing(peerAddress, !wasUseful);
+    bool isAnotherNext = false;
     for (const HostPortPair& destination : destinationsOf({host})) {
         for (const ProxyConfigEntry& last : proxies().Get(destination, ProxyConfigDB::LastGood)) {
-            if (last.proxy.scheme == net::ProxyServer::Direct)
+            if (last.proxy.scheme == net::ProxyServer::Direct) {
+                isAnotherNext = !wasUseful && !failedBefore.contains(peerAddress) &&
+                                hasUnfailingAddress(destination.host());
                 continue;
-            if (!wasUseful)
-                LOG(SOCK_PROXY, WARNING)
-                    << "The connection through " << last.proxy.ToURI() << " was of no use";
-            net::setFailing(last.proxy.ToURI(), !wasUseful);
+            }
+            const std::string proxy = last.proxy.ToURI();
+            net::setFailing(proxy, !wasUseful);
+            if (wasUseful)
+                continue;
+            LOG(SOCK_PROXY, WARNING) << "The connection through " << proxy << " was of no use";
+            if (failedBefore.contains(proxy))
+                continue;
+            // Others than those that are known may lead there, too.
+            m_store->deleteValue(eventKeys[ProxyDetect], connectionEventsSection({host}));
+            isAnotherNext = true;
         }
     }
+    return isAnotherNext;
 }
 
 std::vector<HostPortPair> CConnectionFactory::destinationsOf(const Hosts& hosts) {

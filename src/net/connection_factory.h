@@ -9,6 +9,7 @@
 
 #include "config/config_db.h"
 #include "net/appliance_connect_job.h"
+#include "net/connection_result.h"
 #include "net/proxy_config_db.h"
 #include "net/proxy_gui.h"
 #include "platform/command_line_args.h"
@@ -55,10 +56,9 @@ public:
     // Emitted before somebody is asked for the password of a proxy.
     signals::signal<> eventProxyCredentialsPrompt;
 
-    // A TLS connection on which the appliance has agreed to speak the protocol. Null when it
-    // failed.
-    std::unique_ptr<CTCPSocket> connectApp(const Hosts& hosts, const std::string& protocol,
-                                           const ConnectionSettings& settings);
+    // A TLS connection on which the appliance has agreed to speak the protocol.
+    ConnectionResult connectApp(const Hosts& hosts, const std::string& protocol,
+                                const ConnectionSettings& settings);
     // A connection on which nothing has been sent yet. Null when it failed. `mayAsk`: for
     // passwords.
     std::unique_ptr<CTCPSocket> connectHTTP(const Hosts& hosts, bool useTLS, int timeoutSeconds,
@@ -73,19 +73,18 @@ public:
     static void main_hook(const CCmdLineArgs& args, ProxyGUI* gui);
 
     // For whoever has used a connection to tell how that went. After one of no use, its peer and
-    // the proxy, if there was one, are the last to be tried.
-    void judgeConnection(const std::string& host, const std::string& peerAddress, bool wasUseful);
+    // the proxy, if there was one, are the last to be tried. True when this is new and there is
+    // another way, so that trying again at once makes sense.
+    bool judgeConnection(const std::string& host, const std::string& peerAddress, bool wasUseful);
 
     // Whether connecting may look for proxies on its own. On from the start.
     void setAllowAutoProxy(bool allow) { m_allowAutoProxy = allow; }
-    // The last attempt failed because the appliance has too much to do.
-    bool shouldSlowDown() const { return m_slowDown; }
-    // It failed although the appliance is there: its certificate isn't valid by today's date.
-    bool isDateWrong() const { return m_isDateWrong; }
 
     // The proxy that somebody has entered for all destinations.
     std::optional<ManualProxyInfo> manualProxyConfiguration();
     void migrateDeployTimeProxyCredentials(const ManualProxyInfo& info);
+    // Whether other programs may be sent through it, too, whatever they do there.
+    bool isTrusted(const net::ProxyServer& proxy) { return m_known->isTrusted(proxy); }
     // How the last connection to the destination came about, which may be directly.
     std::optional<ManualProxyInfo> getLastGoodProxy(const net::HostPortPair& destination);
 
@@ -109,18 +108,21 @@ private:
 
     // Connects, and looks for proxies before the first time and when it fails where they may be
     // others by now.
-    std::unique_ptr<CTCPSocket> connectPrivateAllowAutoProxy(
-        const Hosts& hosts, const ApplianceConnectJob::Request& request, int timeoutSeconds,
-        bool mayAsk);
-    bool isSearchDue(const Hosts& hosts);
+    ConnectionResult connectPrivateAllowAutoProxy(const Hosts& hosts,
+                                                  const ApplianceConnectJob::Request& request,
+                                                  int timeoutSeconds, bool mayAsk);
+    bool isSearchDue(const Hosts& hosts, const RouteResults& results);
+    // Whether the proxy that was good last can't even be reached.
+    bool isLastProxyDead(const Hosts& hosts, const RouteResults& results);
     RouteResults connectPrivate(const Hosts& hosts, const ApplianceConnectJob::Request& request,
                                 const host::Wait& wait, bool mayAsk);
     bool isPromptDue(const RouteResults& results, int prompts, bool isPing, bool mayAsk) const;
     std::shared_ptr<ICredential> askForCredential(const net::ProxyServer& proxy, int prompts,
                                                   const host::Wait& wait);
 
-    // Detection in this process.
-    bool proxyDetectPrivate(const Hosts& hosts, const host::Wait& wait, bool mayAsk);
+    // Detection in this process. What has worked may also be a proxy that is prescribed.
+    RouteResults detectHere(const Hosts& hosts, int timeoutSeconds, bool mayAsk);
+    RouteResults proxyDetectPrivate(const Hosts& hosts, const host::Wait& wait, bool mayAsk);
     // The same in a process of the user at the console.
     bool proxyDetectAsConsoleUser(const Hosts& hosts, int timeoutSeconds);
     // Enters the proxy that the machine's administrator prescribes. False: there is none.
@@ -134,6 +136,4 @@ private:
     const char m_protectionLevel;
     const std::shared_ptr<net::KnownProxies> m_known;
     std::atomic<bool> m_allowAutoProxy = true;
-    std::atomic<bool> m_slowDown = false;
-    std::atomic<bool> m_isDateWrong = false;
 };

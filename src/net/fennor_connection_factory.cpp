@@ -7,8 +7,8 @@ CConnectionFactory::Hosts getSiteHosts() {
     return escapedTextToVector(getSiteSetting("HOSTS"), '/');
 }
 
-std::unique_ptr<CTCPSocket> CFennorConnectionFactory::connectApp(
-    const std::string& protocol, const ConnectionSettings& settings) {
+ConnectionResult CFennorConnectionFactory::connectApp(const std::string& protocol,
+                                                      const ConnectionSettings& settings) {
     return connectApp(getSiteHosts(), protocol, settings);
 }
 

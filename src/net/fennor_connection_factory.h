@@ -13,8 +13,7 @@ public:
         : CConnectionFactory(configStore, "Proxy", gui, protectionLevel) {}
 
     using CConnectionFactory::connectApp;
-    std::unique_ptr<CTCPSocket> connectApp(const std::string& protocol,
-                                           const ConnectionSettings& settings);
+    ConnectionResult connectApp(const std::string& protocol, const ConnectionSettings& settings);
     using CConnectionFactory::connectHTTP;
     std::unique_ptr<CTCPSocket> connectHTTP(bool useTLS, int timeoutSeconds, bool mayAsk = true);
 

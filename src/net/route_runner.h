@@ -4,24 +4,24 @@
 #include <vector>
 
 #include "net/appliance_connect_job.h"
+#include "net/connection_result.h"
 #include "net/proxy_config_db.h"
 #include "net/proxy_gathering.h"
 
 // What came of trying some routes.
 struct RouteResults {
-    std::unique_ptr<CTCPSocket> socket;  // none after a ping
-    // Somewhere the appliance would be verified on another date.
-    bool isDateWrong = false;
+    ConnectionResult connection;  // has no socket after a ping
     size_t worked = 0;
     std::vector<ProxyCandidate> wantPassword;  // in the order in which they were gathered
-    bool slowDown = false;                     // somewhere the appliance had too much to do
+    std::vector<net::ProxyServer> unreachable;
 };
 
 constexpr size_t mostPings = 30;  // through proxies of one search, not counting those of scripts
 
 // Tries routes until one works, and tells the store about each. To connect it takes one after
 // another; pings go out side by side, and when they are on their way the proxy scripts are asked
-// for more routes.
+// for more routes. Those that aren't trusted have their turn when the others have had some seconds,
+// and last come proxies that were of no use.
 RouteResults tryRoutes(const GatheredRoutes& gathered,
                        const std::vector<net::HostPortPair>& destinations,
                        const ApplianceConnectJob::Request& request, ProxyConfigDB& proxies,

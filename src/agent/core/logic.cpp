@@ -205,7 +205,7 @@ void HarlenClientLogic::async_connect() {
 }
 
 void HarlenClientLogic::onAttemptFailed() {
-    if (m_process.connectionFactory().isDateWrong())
+    if (m_session.isDateWrong())
         return m_lastContact.forgetTimeInVain();
     if (!m_lastContact.isLost())
         return;
@@ -301,7 +301,7 @@ void HarlenClientLogic::onConnectionStatusChanged(HarlenClientState state) {
             onConnectionEnded();
         else
             onAttemptFailed();
-        if (m_process.connectionFactory().shouldSlowDown())
+        if (m_session.isApplianceBusy())
             m_activePolicy.SlowDown(3600);
     }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <condition_variable>
 #include <memory>
 #include <mutex>
@@ -38,6 +39,9 @@ public:
 
     // Does nothing when it has been started already.
     void start();
+    // For a process that is about to end: the appliance gets the answers that it waits for. Takes
+    // some seconds at most.
+    void end();
 
     // Any thread may call these. The last three are for when there is a connection. Without one
     // they are only logged.
@@ -51,6 +55,9 @@ public:
     std::vector<std::string> applianceHosts() const;
     // The appliance of the present connection, or else of the last one.
     std::string currentHost() const;
+    // Why the last attempt failed, if it did: see ConnectionResult.
+    bool isApplianceBusy() const { return m_isBusy; }
+    bool isDateWrong() const { return m_isDateWrong; }
 
 private:
     void run();
@@ -61,6 +68,7 @@ private:
     bool checkRequestAllowed(const char* name) const;
     void onUpgradeRequested(const std::string& appChooserName, bool reset);
     void onEndpointJobRequested(const std::string& job);
+    void leave();
 
     HarlenClientLogicInterface& m_logic;
     HarlenClientEvents m_events;
@@ -70,6 +78,8 @@ private:
     std::condition_variable_any m_requested;
     bool m_isConnectRequested = false;
     std::string m_connectedHost;
+    std::atomic<bool> m_isBusy = false;
+    std::atomic<bool> m_isDateWrong = false;
 
     // Of the thread itself
     std::optional<int64_t> m_loginTime;  // monotonic seconds; none: the last attempt was no success

@@ -67,10 +67,10 @@ std::unique_ptr<CTCPSocket> HarlenClientUpgradeThread::connect() const {
         const std::string node = m_logic.settings().lastConnectedNode();
         if (node.empty()) {
             LOG(HARLEN_CLIENT, INFO) << "Connecting to appliance for upgrade.";
-            return factory.connectApp(m_appChooserName, {});
+            return factory.connectApp(m_appChooserName, {}).socket;
         }
         LOG(HARLEN_CLIENT, INFO) << "Connecting to " << node << " for upgrade.";
-        return factory.connectApp({node}, m_appChooserName, {});
+        return factory.connectApp({node}, m_appChooserName, {}).socket;
     } catch (const std::exception& error) {
         LOG(HARLEN_CLIENT, ERROR) << "caught exception trying to create socket to appliance for "
                                      "upgrade ["
