@@ -156,9 +156,14 @@ find_programs() {
 
 # --- The running agent
 
+# The device and the folder on it that are a process's "/". Its link to them may be out of reach.
+root_of() {
+    sed -n 's|^[0-9]* [0-9]* \([^ ]* [^ ]*\) / .*|\1|p' "/proc/$1/mountinfo" | tail -n 1
+}
+
 # Whether this is the system of another machine, which is being made here.
 in_chroot() {
-    [ -z "$machine" ] && [ -e /proc/1/root/. ] && ! [ /proc/1/root/. -ef / ]
+    [ -z "$machine" ] && [ -r /proc/1/mountinfo ] && [ "$(root_of 1)" != "$(root_of self)" ]
 }
 
 has_systemd() {
