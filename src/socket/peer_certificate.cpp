@@ -1,6 +1,5 @@
 #include "socket/peer_certificate.h"
 
-#include "host/openssl.h"
 #include "log/log.h"
 #include "platform/date_time.h"
 #include "text/utf.h"
@@ -47,8 +46,9 @@ uint32_t chainStatusOf(host::ErrorCode code) {
     }
 }
 
-bool isIssuedByTrusted(const host::ChainQuestion& question,
-                       const std::vector<std::string>& trusted) {
+bool isIssuedByTrusted(host::ChainQuestion question, const std::vector<std::string>& trusted) {
+    if (question.revocation == host::Revocation::LookedUp)
+        question.revocation = host::Revocation::Heeded;  // as by the connection's own check
     const host::ChainAnswer answer = host::checkChain(question, trusted);
     if (!answer.isTrusted()) {
         LOG(SOCK, DBG1) << "SSPI: Application trust failed";
@@ -92,26 +92,21 @@ std::string textOf(const X509_NAME* name) {
 
 }  // namespace
 
-host::ChainAnswer verifyCertificate(const std::string& peer,
-                                    const std::vector<std::string>& intermediates,
-                                    const std::vector<std::string>& trusted, bool checkPeerIdentity,
-                                    const std::string& hostName, bool strictRevocation,
-                                    bool ignoreDate) {
+host::ChainAnswer verifyCertificate(const host::ChainQuestion& question,
+                                    const std::vector<std::string>& trusted) {
     TRACE(SOCK, DBG2, "CSSPISSLSocket::verifyCertificate");
     constexpr host::ChainAnswer refused = {host::Error::RootUntrusted};
-    if (peer.empty()) {
+    if (question.certificate.empty()) {
         LOG(SOCK, FATAL_ERROR) << "SSPI: Invalid peer certificate to parse";
         return refused;
     }
-    if (!areCertificates({peer}, "peer") || !areCertificates(intermediates, "intermediate") ||
+    if (!areCertificates({question.certificate}, "peer") ||
+        !areCertificates(question.intermediates, "intermediate") ||
         !areCertificates(trusted, "trusted"))
         return refused;
 
-    host::ChainQuestion question{peer, intermediates, {}, strictRevocation, ignoreDate};
-    if (checkPeerIdentity) {
-        LOG(SOCK, DBG1) << "SSPI: Verifying peer identity as " << hostName;
-        question.hostName = hostName;
-    }
+    if (question.hostName)
+        LOG(SOCK, DBG1) << "SSPI: Verifying peer identity as " << *question.hostName;
     LOG(SOCK, DBG3) << "SSPI: Getting chain";
     LOG(SOCK, DBG3) << "SSPI: Verifying chain policy";
     host::ChainAnswer answer = host::checkChain(question);

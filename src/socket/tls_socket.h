@@ -24,6 +24,7 @@ struct TLSSettings {
     std::string caFile, caDirectory;
     // How to ask this machine's authorities.
     bool checkPeerIdentity = true;
+    // Looks for certificates that have been revoked, also in lists that it has to fetch.
     bool strictRevocation = false;
 
     // What a server shows. The certificate may be in binary form, the others are PEM.
@@ -68,6 +69,9 @@ private:
     void handshake();
     int verify();
     host::ChainAnswer askMachine(const host::openssl::Certificate& peer, bool ignoreDate) const;
+    bool isRevoked(const STACK_OF(X509) * chain, bool ignoreDate) const;
+    host::ChainQuestion questionAbout(const X509& peer, const STACK_OF(X509) * others,
+                                      bool ignoreDate) const;
 
     template <class Call>
     int transfer(WaitTypes wait, Event event, int& kind, int& error, Call call);

@@ -60,7 +60,8 @@ ChainAnswer answerOf(int libraryError, int element) {
     return {codeOf(libraryError), element, X509_verify_cert_error_string(libraryError)};
 }
 
-ChainAnswer verifyChain(X509_STORE& store, X509* certificate, STACK_OF(X509) * others) {
+ChainAnswer verifyChain(X509_STORE& store, X509* certificate, STACK_OF(X509) * others,
+                        openssl::Certificates* chain) {
     const openssl::Owned<X509_STORE_CTX, X509_STORE_CTX_free> context(X509_STORE_CTX_new());
     if (!context || !X509_STORE_CTX_init(context.get(), &store, certificate, others))
         return answerOf(X509_V_ERR_OUT_OF_MEM);
@@ -70,7 +71,10 @@ ChainAnswer verifyChain(X509_STORE& store, X509* certificate, STACK_OF(X509) * o
     const auto now = std::chrono::floor<std::chrono::seconds>(wallTime());
     if (!(X509_VERIFY_PARAM_get_flags(parameters) & X509_V_FLAG_NO_CHECK_TIME))
         X509_VERIFY_PARAM_set_time(parameters, now.count());
-    if (X509_verify_cert(context.get()) != 1)
+    const bool isTrusted = X509_verify_cert(context.get()) == 1;
+    if (chain)
+        chain->reset(X509_STORE_CTX_get1_chain(context.get()));
+    if (!isTrusted)
         return answerOf(X509_STORE_CTX_get_error(context.get()),
                         X509_STORE_CTX_get_error_depth(context.get()));
     const int length = sk_X509_num(X509_STORE_CTX_get0_chain(context.get()));

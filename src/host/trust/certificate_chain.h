@@ -17,7 +17,8 @@ void addFile(X509_STORE& store, const std::string& path);
 void addFolder(X509_STORE& store, const std::string& path);
 
 // Whether a chain leads from the certificate to one of the store. The store's parameters say what
-// else matters.
-ChainAnswer verifyChain(X509_STORE& store, X509* certificate, STACK_OF(X509) * others);
+// else matters. `chain` gets it, or as much as there is of it.
+ChainAnswer verifyChain(X509_STORE& store, X509* certificate, STACK_OF(X509) * others,
+                        openssl::Certificates* chain = nullptr);
 
 }  // namespace host
