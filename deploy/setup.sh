@@ -155,11 +155,10 @@ stop_agent() {
     sleep 0.2  # their locks go a little later than they do
 }
 
-# What the last one was about to do doesn't hold any more, such as a removal that failed. Further
-# settings to forget can be named.
+# What the last one was about to do doesn't hold any more, such as a removal that failed.
 start_agent() {
     [ ! -s "$settings" ] || (umask 077 && put "$settings" sed -E \
-        "/^(state|uninstalled_timestamp|external_uninstall_state|${1-state})=/d" "$settings")
+        "/^(state|uninstalled_timestamp|external_uninstall_state)=/d" "$settings")
     if ! has_systemd || ! systemctl "--$scope" start harlen-services; then
         "$programs/harlen-services" </dev/null >/dev/null 3>&- 9>&- &
     fi
@@ -332,7 +331,9 @@ works() {
         waited=$((waited + 1))
     done
     trouble="doesn't reach its appliance"
-    [ -z "$was_online" ] || "$programs/harlen-client" --verify-online
+    # A node that is dead can take nearly all the time of the first.
+    [ -z "$was_online" ] || "$programs/harlen-client" --verify-online ||
+        "$programs/harlen-client" --verify-online
 }
 
 # The one to return to, unless a power failure has damaged it.
@@ -464,7 +465,7 @@ main() {
             ;;
         restart)
             stop_agent
-            start_agent reconnect_timestamp  # the new version connects at once
+            start_agent
             ;;
     esac
 }
