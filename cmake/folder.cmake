@@ -112,6 +112,8 @@ function(vorla_folder folder)
     set(target ${name}-${test}-test)
     add_executable(${target} ${source})
     target_link_libraries(${target} PRIVATE ${library} ${arg_TEST_LIBRARIES} GTest::gmock GTest::gtest_main)
+    # Optimising them takes half the time of their build, and wins nothing.
+    target_compile_options(${target} PRIVATE $<$<CONFIG:Debug>:-O0>)
     if(programs)
       add_dependencies(${target} ${programs})
     endif()

@@ -2,7 +2,10 @@
 """Makes the language pack that an installation begins with. Its texts stay English; it has the
 names that users read in them. Yours go before those of the example:
 
-    deploy/language_pack.py /opt/harlen/preload-en-us.rdf COMPANY=Acme FORMAL_COMPANY="Acme, Inc."
+    deploy/language_pack.py acme.rdf COMPANY=Acme FORMAL_COMPANY="Acme, Inc." PRODUCT="Acme Help"
+
+Give it to make_installer.py as --language-pack. There are also HARLEN_CLIENT, CALLBACK_BUTTON and
+COPYRIGHT_YEAR.
 """
 
 import sys
@@ -39,4 +42,6 @@ if __name__ == "__main__":
     if len(sys.argv) < 2 or not all("=" in argument for argument in sys.argv[2:]):
         sys.exit(__doc__)
     given = dict(argument.split("=", 1) for argument in sys.argv[2:])
+    if unknown := given.keys() - NAMES.keys():
+        sys.exit("No text has " + ", ".join(sorted(unknown)) + ". There are " + ", ".join(NAMES))
     Path(sys.argv[1]).write_bytes(make(NAMES | given))

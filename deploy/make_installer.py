@@ -2,7 +2,14 @@
 """Makes one file of a build, which installs, upgrades and removes the agent.
 
     deploy/make_installer.py build/release build/vorla-client.run
-    deploy/make_installer.py build/release build/vorla-client.run --site server.lic vc_tag=till
+    deploy/make_installer.py build/release build/vorla-client.run --site server.lic \\
+        --publisher KEYS/publisher.pem vc_tag=till
+
+tools/vorla-sign --help tells how the last two are made.
+
+What the appliance has given you as key_info is a secret, and may hold the password of a proxy. Put
+it into a file, for --key-info. The installer then holds it, so that only you can read that: delete
+it once it has done its work.
 
 Without a site it is for the appliance that comes with the sources, on this machine and port 8443:
 
@@ -13,6 +20,7 @@ Sign the file with tools/vorla-sign, and agents take it from their appliance, to
 
 import argparse
 import io
+import re
 import subprocess
 import sys
 import tarfile
@@ -24,11 +32,57 @@ import language_pack
 
 SOURCE = Path(__file__).resolve().parent.parent
 
+# What agents understand, and which of them.
+TEXT, EVERY, TOLVANE, ZASK = ".+", ("tolvane", "zask"), ("tolvane",), ("zask",)
+PARAMETERS = {
+    "key_info": ("1.{2,}", EVERY),
+    "vc_name": (TEXT, EVERY),
+    "vc_tag": (TEXT, EVERY),
+    "vc_comments": (TEXT, EVERY),
+    "vc_vorla_group": (TEXT, EVERY),
+    "vc_vorla_policy": (TEXT, EVERY),
+    "vc_public_site_address": (TEXT, EVERY),
+    "vc_ephemeral": ("1", EVERY),
+    "vc_max_offline_minutes": ("[1-9][0-9]{0,7}", EVERY),
+    "vc_session_policy": (TEXT, ZASK),
+    "vc_session_policy_present": (TEXT, TOLVANE),
+    "vc_session_policy_not_present": (TEXT, TOLVANE),
+    "vc_callback_button_profile": (TEXT, TOLVANE),
+    "vc_callback_button_direct_queue": (TEXT, TOLVANE),
+}
+
 
 def run(*command):
     done = subprocess.run([*map(str, command)], capture_output=True, text=True)
     if done.returncode != 0:
         sys.exit(f"{Path(command[0]).name} failed:\n{done.stderr}")
+    return done.stdout
+
+
+def check_publisher(file, accepted):
+    """Ends the program where agents would refuse each upgrade that this publisher signs."""
+    about = run("openssl", "x509", "-noout", "-ext", "extendedKeyUsage", "-subject", "-nameopt",
+                "sep_multiline,utf8", "-in", file)
+    subject = {line.strip() for line in about.splitlines()}
+    names = [{*name[1:].split(name[0])} for name in accepted.split(";") if name]
+    # An authority's certificate may stand there in place of his own.
+    if "Code Signing" in subject and not any(name <= subject for name in names):
+        sys.exit(f"Agents wouldn't take upgrades from the publisher in {file}, as the site has "
+                 f"ACCEPT_CODE_SIGNING_CERT_SUBJECTS={accepted}")
+
+
+def check_for_agents(options, site, publisher):
+    """Ends the program where no agent of this build could use what it gets."""
+    cache = (options.build / "CMakeCache.txt").read_text()
+    given = re.search("^VORLA_SITE_KEY:.*?=(.+)", cache, re.M)
+    key = given[1] if given else options.build / "keys/site.pem"
+    shown = run(SOURCE / "tools/vorla-sign", "show", key, site)
+    settings = dict(re.findall("^([A-Z0-9_]+)=(.*)", shown, re.M))
+    check_publisher(publisher, settings["ACCEPT_CODE_SIGNING_CERT_SUBJECTS"])
+    product = settings["PRODUCT"]
+    for name in (text.partition("=")[0] for text in options.parameters):
+        if product not in PARAMETERS[name][1]:
+            sys.exit(f"{name} means nothing to agents of a {product} site")
 
 
 def write_trial_site(build, file):
@@ -48,15 +102,20 @@ def write_trial_site(build, file):
 
 def fill(folder, options):
     run("cmake", "--install", options.build / "deploy", "--prefix", folder)
+    site, publisher = options.site, options.publisher or options.build / "keys/publisher.pem"
+    if not site:
+        site = folder / "server.lic"
+        write_trial_site(options.build, site)
+    check_for_agents(options, site, publisher)
     if options.site:
-        copy(options.site, folder / "server.lic")
-    else:
-        write_trial_site(options.build, folder / "server.lic")
+        copy(site, folder / "server.lic")
     if options.language_pack:
+        if not options.language_pack.read_bytes().startswith(b"ORDF"):
+            sys.exit(f"{options.language_pack} is no language pack")
         copy(options.language_pack, folder / "preload-en-us.rdf")
     else:
         (folder / "preload-en-us.rdf").write_bytes(language_pack.make(language_pack.NAMES))
-    copy(options.publisher or options.build / "keys/publisher.pem", folder / "publisher.pem")
+    copy(publisher, folder / "publisher.pem")
     (folder / "deploy.ini").write_text("\n".join(["[deploy-params]", *options.parameters, ""]))
 
 
@@ -74,14 +133,29 @@ def pack(folder, file):
     script = (SOURCE / "deploy/setup.sh").read_text()
     script = script.replace("@archive_line@", str(script.count("\n") + 1))
     script = script.replace("@archive_size@", str(len(archive.getvalue())))
+    file.unlink(missing_ok=True)
+    file.touch(0o700)
     file.write_bytes(script.encode() + archive.getvalue())
-    file.chmod(0o755)
+    if "key_info=" not in (folder / "deploy.ini").read_text():
+        file.chmod(0o755)
 
 
 def parameter(text):
-    if "=" not in text or "\n" in text:
-        raise argparse.ArgumentTypeError(f"'{text}' is not NAME=VALUE")
+    name, equals, value = text.partition("=")
+    if not equals or name not in PARAMETERS:
+        raise argparse.ArgumentTypeError(
+            f"agents know no '{name}', only " + ", ".join(PARAMETERS))
+    if not re.fullmatch(PARAMETERS[name][0], value):
+        raise argparse.ArgumentTypeError(
+            f"agents take no {name} that doesn't match {PARAMETERS[name][0]}")
     return text
+
+
+def key_info(file):
+    try:
+        return parameter("key_info=" + Path(file).read_text().strip("\r\n"))
+    except (OSError, UnicodeDecodeError) as error:
+        raise argparse.ArgumentTypeError(error) from None
 
 
 def parse_options(arguments=None):
@@ -90,14 +164,19 @@ def parse_options(arguments=None):
     parser.add_argument("build", type=Path, help="where the target `agent` has been built")
     parser.add_argument("file", type=Path, help="to be made")
     parser.add_argument("parameters", nargs="*", type=parameter, metavar="NAME=VALUE",
-                        help="what agents are to tell of themselves or start with, such as vc_name, "
-                             "vc_tag, vc_comments, vc_vorla_group and key_info")
+                        help="what agents are to tell of themselves, such as vc_name, vc_tag, "
+                             "vc_comments and vc_vorla_group")
+    parser.add_argument("--key-info", type=key_info, metavar="FILE",
+                        help="what they are to log in with for the first time")
     parser.add_argument("--site", type=Path, metavar="FILE", help="settings from vorla-sign")
     parser.add_argument("--publisher", type=Path, metavar="FILE",
                         help="certificate (PEM) of who signs the upgrades")
     parser.add_argument("--language-pack", type=Path, metavar="FILE",
                         help="from deploy/language_pack.py, for names of your own")
-    return parser.parse_intermixed_args(arguments)
+    options = parser.parse_intermixed_args(arguments)
+    if options.key_info:
+        options.parameters.append(options.key_info)
+    return options
 
 
 def main():

@@ -34,8 +34,9 @@ fail() {
 put() {
     file=$1
     shift
-    mkdir -p "${file%/*}" && "$@" >"$file.new" && sync "$file.new" && mv -f "$file.new" "$file" &&
-        return
+    # Where the folder has a default access list, umask doesn't count.
+    mkdir -p "${file%/*}" && "$@" >"$file.new" && chmod go-w "$file.new" && sync "$file.new" &&
+        mv -f "$file.new" "$file" && return
     rm -f "$file.new"
     unwritten="$unwritten $file"
     return 1
@@ -51,23 +52,36 @@ read_only() {
     done
 }
 
+show_help() {
+    sed -n '2,/^# Whatever/{/^# Whatever/!s/^# \{0,1\}//p}' "$self"
+}
+
 read_arguments() {
     self=$(readlink -f "$0")  # the agent names it by a descriptor
-    task=install folder='' only_me='' farewell=yes used_up=''
+    task=install folder='' only_me='' farewell=yes used_up='' unknown='' by_agent=''
     [ "$archive_size" != 0 ] || folder=${self%/*}
     while [ $# -gt 0 ]; do
         case $1 in
-            -h | --help) sed -n '2,/^set/s/^# \{0,1\}//p' "$self" && exit ;;
+            -h | --help) show_help && exit ;;
             --remove) task=remove ;;
             --restart) task=restart ;;
-            /U) folder=${2-} && shift ;;
+            /U) by_agent=yes folder=${2-} && shift ;;
+            IS_AUTO_UPDATE=*) by_agent=yes ;;
             INSTALLDIR=*) folder=${1#*=} ;;
             ALLUSERS=) only_me=yes ;;
             SEND_FAREWELL=) farewell='' ;;
             REMOVE_INSTALLER=1) used_up=$self ;;
+            ALLUSERS=* | SEND_FAREWELL=* | REMOVE_INSTALLER=*) ;;
+            *) unknown=$1 ;;
         esac
         shift
     done
+    # What agents say, or let their appliance say, may be for another version.
+    if [ -n "$unknown" ] && [ -z "$by_agent" ]; then
+        echo "Nothing has changed, as this file doesn't know $unknown." >&2
+        show_help
+        exit 2
+    fi
 }
 
 # HARLEN_HOST_ROOT names a folder that stands for the machine, as it does for the agent.
@@ -96,15 +110,32 @@ find_places() {
     other=$programs.other  # the next version, and then the last one
     spare=$programs.spare
     base=${programs%/*}
-    data=$base/data
+    real=$(readlink -m "$base")/${programs##*/}  # as processes name it
+    data=$(sed -n 's/^appdata=//p' "$programs/settings.ini" 2>/dev/null)
+    data=${data:-$base/data}
     settings=$data/secure/settings.ini
     logs=${logs:-$base}
 }
 
-# Others could have made a folder that looks like an agent, for the caller to run what is in it.
 is_agent() {
-    own=$(find "$1" "$1/$marker" -maxdepth 0 -user "$(id -u)" ! -perm /022 2>/dev/null | wc -l)
-    [ "$own" = 2 ]
+    [ -e "$1/$marker" ]
+}
+
+# Whether others than the caller and root can change this folder, and let him run what they like.
+# Root's group is nobody else, nor is one that has only him. An access list may name others.
+is_open() {
+    ls -ldn "$1" 2>/dev/null | (
+        read -r mode _ owner group _ || exit
+        [ "$owner" = 0 ] || [ "$owner" = "$(id -u)" ] || exit 0
+        me=$(id -un)
+        case $mode:$(getent group "$group") in
+            ?????????[tT]*) false ;;  # they can't change what isn't theirs
+            ????????w* | ?????w????+*) true ;;
+            ?????w*:"$me":*: | ?????w*:"$me":*:"$me") false ;;
+            ?????w*) [ "$group" != 0 ] ;;
+            *) false ;;
+        esac
+    )
 }
 
 # An agent that is there is the one that is meant, wherever it lies.
@@ -125,17 +156,28 @@ find_programs() {
 
 # --- The running agent
 
-has_systemd() {
-    [ -z "$machine" ] && [ -d /run/systemd/system ] && systemctl "--$scope" daemon-reload
+# Whether this is the system of another machine, which is being made here.
+in_chroot() {
+    [ -z "$machine" ] && [ -e /proc/1/root/. ] && ! [ /proc/1/root/. -ef / ]
 }
 
-# Those that run such a program of either version. The ones in containers aren't ours.
+has_systemd() {
+    [ -z "$machine" ] && [ -d /run/systemd/system ] && ! in_chroot &&
+        systemctl "--$scope" daemon-reload
+}
+
+# Lets the agent start with the machine, or no longer, also where systemd doesn't run now.
+unit() {
+    SYSTEMD_OFFLINE=1 systemctl "--$scope" "$1" harlen-services
+}
+
+# Those that run such a program of either version. In a container or an image of another machine
+# the paths are the same, but not the root.
 processes() {
     find /proc -maxdepth 2 -name exe 2>/dev/null \
-        \( -lname "$programs/$1*" -o -lname "$other/$1*" -o -lname "$spare/$1*" \) |
+        \( -lname "$real/$1*" -o -lname "$real.other/$1*" -o -lname "$real.spare/$1*" \) |
         while IFS=/ read -r _ _ process _; do
-            [ "$(readlink "/proc/$process/ns/mnt")" != "$(readlink /proc/self/ns/mnt)" ] ||
-                echo "$process"
+            [ ! "/proc/$process/root/." -ef / ] || echo "$process"
         done
 }
 
@@ -159,7 +201,9 @@ stop_agent() {
 start_agent() {
     [ ! -s "$settings" ] || (umask 077 && put "$settings" sed -E \
         "/^(state|uninstalled_timestamp|external_uninstall_state)=/d" "$settings")
-    if ! has_systemd || ! systemctl "--$scope" start harlen-services; then
+    ! in_chroot || return 0
+    # Whoever installs the agent may be what systemd lets it wait for.
+    if ! has_systemd || ! systemctl "--$scope" start --no-block harlen-services; then
         "$programs/harlen-services" </dev/null >/dev/null 3>&- 9>&- &
     fi
 }
@@ -171,13 +215,26 @@ check_caller() {
     if [ "$archive_size" = 0 ]; then
         fail "This only removes the agent, with --remove. Another version is a file of its own."
     elif is_agent "$programs"; then
-        return
+        is_open "$programs" || return
+        [ "$programs" != "$registered" ] || open_log
+        fail "Nothing has changed: others can change $programs."
     elif [ "$scope" = user ] && [ -z "$only_me" ]; then
         fail 'Run this with sudo, or with ALLUSERS="" to install it for yourself.'
     elif [ "$scope" = user ] && [ -z "$machine" ] && [ -d /var/lib/harlen ]; then
         fail "This machine has an agent for everybody. You can't have one beside it."
+    elif [ "$scope" = system ] && [ -z "$machine" ]; then
+        theirs=$(users_with_agents)
+        [ -z "$theirs" ] || fail "Nothing is installed, as these users have agents of their own," \
+            "which have to be removed first:" $theirs
     fi
     check_folder
+}
+
+# A home may lie on a server that doesn't answer.
+users_with_agents() {
+    getent passwd | timeout -s KILL 10 sh -c 'while IFS=: read -r user _ id _ _ home _; do
+        [ ! -e "$home/.local/state/harlen/user/$id/products.json" ] || echo "$user"
+    done'
 }
 
 check_folder() {
@@ -193,14 +250,10 @@ check_folder() {
         fail "$data isn't the agent's. Choose another folder."
     # Whoever can rename a folder can put one of his own in its place.
     place=$(readlink -m "$base")
-    open="-perm -002 -o -perm -020 ! -group $(id -g)"
-    foreign=$(find "$place" -maxdepth 0 \( $open \) 2>/dev/null)
-    while [ -n "$place" ] && [ -z "$foreign" ]; do
-        foreign=$(find "$place" -maxdepth 0 2>/dev/null \
-            \( \( $open \) ! -perm -1000 -o ! -user 0 ! -user "$(id -u)" \))
+    [ -k "$place" ] || while [ -n "$place" ] && ! is_open "$place"; do
         place=${place%/*}
     done
-    [ -z "$foreign" ] || fail "Others can change $foreign. Choose another folder."
+    [ -z "$place" ] || fail "Others can change $place. Choose another folder."
     blocked=$(read_only "$base" "$state" "$autostart" "$units")
     [ -z "$blocked" ] || fail "Nothing is installed, as $blocked can't be written."
 }
@@ -208,7 +261,7 @@ check_folder() {
 # Until deploy.ini is gone, which may hold a key, nobody else enters the folder. The reserve is for
 # what has to be written after the exchange, in case the disk fills until then.
 unpack() {
-    mkdir -p "$base" && mkdir -m 700 "$other" && touch "$other/$marker" &&
+    mkdir -p -m 755 "$base" && mkdir -m 700 "$other" && touch "$other/$marker" &&
         tail -n "+$archive_line" "$self" | head -c "$archive_size" |
         tar -xzo --no-overwrite-dir -C "$other" &&
         head -c 1000000 /dev/zero >"$other/reserve" &&
@@ -231,6 +284,10 @@ check_packages() {
     [ -z "$missing" ] || fail "Nothing has changed: the agent needs the packages" $missing
     missing=$(packages_missing_for harlen-pac)
     [ -z "$missing" ] || say "The agent can't run proxies' scripts without the package" $missing
+    [ ! -e /etc/krb5.keytab ] ||
+        { [ -z "$(packages_missing_for harlen-domain)" ] && ls /usr/lib/*/sasl2/libgssapiv2.so; } ||
+        say "The agent can't ask this machine's domain without the packages libldap-2.5-0" \
+            "libsasl2-modules-gssapi-mit"
     [ -e /etc/gss/mech.d/mech.ntlmssp.conf ] ||
         say "The agent can't log on to NTLM proxies without the package gss-ntlmssp"
     command -v update-desktop-database >/dev/null ||
@@ -243,14 +300,27 @@ check_packages() {
     [ -z "$missing" ] || say "Users don't see all of the agent without the packages" $missing
 }
 
-# Site, settings and names stay as they are. Only what tells of the build is new, and what a power
-# failure has left empty.
+company_in() {
+    tr ';' '\n' <"$1/server.lic" | sed -n 's/^COMPANY=//p'
+}
+
+# Names and settings stay as they are. New are what tells of the build, the site as its company has
+# signed it since, and what a power failure has left empty. An agent that was never connected has
+# no site to keep.
 take_over_site() {
+    kept=settings.ini
+    if [ -n "$has_history" ]; then
+        kept="$kept preload-en-us.rdf"
+        if [ -s "$programs/server.lic" ] &&
+            [ "$(company_in "$programs")" != "$(company_in "$other")" ]; then
+            kept="$kept server.lic"
+        fi
+    fi
     for_all=$([ "$scope" = user ] || echo 1)
     put "$other/settings.ini" printf \
         '[General]\nappdata=%s\nis_service=%d\nsystem_install=%d\nmsi_product_code=%s\n' \
         "$data" "$for_all" "$for_all" "{$marker}"
-    for name in settings.ini server.lic preload-en-us.rdf; do
+    for name in $kept; do
         [ ! -s "$programs/$name" ] || put "$other/$name" cat "$programs/$name"
     done
     put "$other/settings.ini" sed -e '/^build_/d' -e "/\[General\]/r $other/build" \
@@ -273,7 +343,6 @@ prepare() {
 # Gives the two versions each other's place. Where the file system can't, as on an overlay, there is
 # none for a moment.
 exchange() {
-    sync -f "$other"
     if ! "$other/harlen-installer" --exchange "$programs" "$other"; then
         mv -T "$programs" "$spare" || return
         if ! mv -T "$other" "$programs"; then
@@ -306,13 +375,13 @@ register() {
     "$programs/harlen-client" "--installer-$scope-setup"
     [ -n "$windows_lack" ] ||
         put "$autostart/harlen-ui.desktop" filled_in "$programs/harlen-ui.desktop"
-    if has_systemd; then
+    if [ -z "$machine" ] && command -v systemctl >/dev/null; then
         put "$units/harlen-services.service" filled_in "$programs/harlen-services.service"
-        systemctl "--$scope" enable harlen-services || unwritten="$unwritten $units"
-    else
-        say "Without systemd the agent runs until the machine ends. Let $programs/harlen-services" \
-            "start with it."
+        unit enable || unwritten="$unwritten $units"
     fi
+    has_systemd || [ -n "$later" ] && command -v systemctl >/dev/null ||
+        say "Without systemd the agent doesn't start with the machine. Let that start" \
+            "$programs/harlen-services."
 }
 
 # In a session of its own: the agent has to start again also when somebody kills the installer now.
@@ -323,6 +392,7 @@ restart() {
 
 # Whether the agent runs and, if the last version did, reaches its appliance.
 works() {
+    [ -z "$later" ] || return 0
     waited=0
     trouble="doesn't run"
     until [ "$("$programs/harlen-services" status harlen-client 2>/dev/null)" = running ]; do
@@ -333,7 +403,8 @@ works() {
     trouble="doesn't reach its appliance"
     # A node that is dead can take nearly all the time of the first.
     [ -z "$was_online" ] || "$programs/harlen-client" --verify-online ||
-        "$programs/harlen-client" --verify-online
+        reason=$("$programs/harlen-client" --verify-online) ||
+        ! trouble="$trouble${reason:+: $reason}"
 }
 
 # The one to return to, unless a power failure has damaged it.
@@ -341,11 +412,13 @@ look_at_last_version() {
     [ -z "$(find "$programs" -size 0 ! -name "$marker")" ] &&
         "$programs/harlen-client" --reencode-ini || return
     can_return=yes
+    [ -n "$has_history" ] && [ -z "$later" ] || return
     say "Looking whether the agent is connected, which takes up to a minute."
     ! "$programs/harlen-client" --verify-online || was_online=yes
 }
 
 take_place() {
+    sync -f "$other"
     if is_agent "$programs"; then
         exchange || fail "Nothing has changed, as this file system can't exchange the versions."
     else
@@ -355,20 +428,59 @@ take_place() {
     rm -f "$programs/reserve"
 }
 
+# A removal waits for the lock, and nothing else does.
+give_way() {
+    ! grep -q -e "-> FLOCK .*:$(stat -c %i "$lock") " /proc/locks ||
+        fail "The agent is about to be removed, as was just ordered. Install it again afterwards."
+}
+
+# What there is to know of an agent that has been installed.
+report() {
+    does=${later:-runs}
+    anew="To give it this file's settings, run \"$programs/setup --remove\" and install it again."
+    [ -z "$unwritten" ] || fail "The agent $does, but these can't be written:$unwritten"
+    case $kept in
+        *server.lic) fail "The agent $does, but keeps the site of another company. $anew" ;;
+    esac
+    say "The agent $does${has_history:+ and keeps its settings}. Its programs are in $programs."
+    [ -z "$has_history" ] || [ -n "$was_online$later" ] ||
+        say "It wasn't connected before. Whether it is now tells" \
+            "\"$programs/harlen-client --verify-online\". $anew"
+}
+
+# When the agent starts, if not now.
+find_start() {
+    if in_chroot; then
+        echo "starts with the machine that this system is for, and not in a chroot"
+    elif has_systemd && [ "$(systemctl is-system-running)" = initializing ]; then
+        echo "starts as soon as the machine has"
+    fi
+}
+
 install_agent() {
     was_online='' can_return='' trouble="doesn't start"
+    later=$(find_start)
+    # Whether it has ever been connected.
+    has_history=$(sed -n 's/^online_heartbeat=[1-9].*/yes/p' "$settings" 2>/dev/null)
     trap 'rm -rf "$other"; rmdir "$data/secure" "$data" "$base"' EXIT
     trap 'exit 130' INT TERM
     prepare
+    give_way
     ! is_agent "$programs" || look_at_last_version
 
     # Only the end of the machine may now leave a version that nobody has seen at work.
     trap '' INT QUIT TSTP
     trap : TERM
-    mkdir -p "$data/secure"
-    [ -s "$settings" ] || (umask 077 && put "$settings" cat "$other/deploy.ini") ||
-        fail "Nothing has changed, as $settings can't be written."
-    rm "$other/deploy.ini" && chmod 755 "$other"
+    mkdir -p -m 755 "$data" && mkdir -p -m 700 "$data/secure"
+    if [ ! -s "$settings" ] || [ -z "$has_history" ] && grep -q = "$other/deploy.ini"; then
+        ! is_agent "$programs" || stop_agent  # or it might write its own again
+        [ ! -s "$settings" ] || rm -f "$data/secure/proxy.ini"
+        if ! (umask 077 && put "$settings" cat "$other/deploy.ini"); then
+            ! is_agent "$programs" || start_agent
+            fail "Nothing has changed, as $settings can't be written."
+        fi
+    fi
+    rm "$other/deploy.ini" && chmod -R u=rwX,go=rX "$other"
     take_place
     register
     [ -z "$was_online" ] ||
@@ -378,8 +490,8 @@ install_agent() {
         sync -f "$base" "$state" "$autostart" "$units"
         rm -rf "$other"
         [ -z "$used_up" ] || rm -f "$used_up"
-        [ -z "$unwritten" ] || fail "The agent runs, but these can't be written:$unwritten"
-        say "The agent runs. Its programs are in $programs."
+        give_way
+        report
     elif [ -n "$can_return" ]; then
         say "The new version $trouble. The last one takes its place again."
         exchange || fail "It can't. It is in $other."
@@ -397,22 +509,24 @@ install_agent() {
 
 remove_agent() {
     blocked=$(read_only "$programs" "$base" "$state" "$autostart" "$units")
+    blocked=${blocked:+$blocked can\'t be written}
+    ! is_open "$programs" || blocked="others can change $programs"
     if [ -n "$blocked" ]; then
         stop_agent  # which may have ordered this, and waits for its end
         start_agent
-        fail "The agent can't be removed, as $blocked can't be written. It goes on."
+        fail "The agent can't be removed, as $blocked. It goes on."
     fi
-    if [ -n "$farewell" ] && ! "$programs/harlen-client" --farewell; then
+    if [ -n "$farewell" ] && ! in_chroot && ! "$programs/harlen-client" --farewell; then
         say "The agent doesn't run and can't tell its appliance."
     fi
     stop_agent
     # It also tidies users' homes, and one may not answer.
     timeout -s KILL 60 "$programs/harlen-client" "--installer-$scope-cleanup"
-    ! has_systemd || systemctl "--$scope" disable harlen-services
+    [ -n "$machine" ] || unit disable
 
     # This file goes last: until then it can be run again, whatever has ended it. Then the marker,
     # without which the folder would be in the way of the next installation.
-    set -- "$data" "$base/tavlo.ini" "$autostart/harlen-ui.desktop" \
+    set -- "$base/data" "$data/secure" "$base/tavlo.ini" "$autostart/harlen-ui.desktop" \
         "$units/harlen-services.service" "$logs"/harlen.log* "$logs"/harlen-*.log \
         "$products" "$state/services" "$state/trust"
     [ -n "$machine" ] || set -- "$@" "$state"
@@ -424,6 +538,7 @@ remove_agent() {
     rm -rf "$programs"
     rmdir "$base"
     rm -f "$lock"
+    [ "$scope" = user ] || rm -rf "$machine/run/harlen"
     left=$(ls -d "$@" "$other" "$programs" "$base" 2>/dev/null)
     [ -z "$left" ] || fail "The agent is removed, but these are left:" $left
     say "The agent is removed."
@@ -446,9 +561,11 @@ take_lock() {
 
 main() {
     read_arguments "$@"
+    (: 3>&1) 2>/dev/null || exec >/dev/null  # nobody listens
     exec 3>&1 >/dev/null
     trap '' HUP PIPE  # the agent may have brought the session in which somebody runs this
     cd /
+    [ -d /proc/self ] || fail "Nothing has changed, as /proc isn't mounted."
     find_places
     case $task in
         install)
@@ -459,6 +576,8 @@ main() {
             ;;
         remove)
             is_agent "$programs" || fail "There is no agent of yours in $programs."
+            [ "$programs" = "$registered" ] || ! is_open "$programs" ||
+                fail "Nothing is removed: others can change $programs."
             open_log
             take_lock 600  # who orders a removal doesn't ask again
             remove_agent

@@ -151,17 +151,17 @@ class Machine:
         path.write_text(content)
         return path
 
-    def make_site(self, port, authority):
+    def make_site(self, port, authority, host="localhost", company="demo"):
         run(SOURCE / "tools/vorla-sign", "site", self._build / "keys/site.key",
-            self.folder / "server.lic", "COMPANY=demo", "PRODUCT=tolvane", "WWWHOST=localhost",
-            f"HOSTS=localhost:{port}", "ACCEPT_CODE_SIGNING_CERT_SUBJECTS=/O=Development;",
+            self.folder / "server.lic", f"COMPANY={company}", "PRODUCT=tolvane", f"WWWHOST={host}",
+            f"HOSTS={host}:{port}", "ACCEPT_CODE_SIGNING_CERT_SUBJECTS=/O=Development;",
             "--authorities", authority)
 
-    def make_installer(self, name, version=None, change=lambda folder: None):
+    def make_installer(self, name, version=None, change=lambda folder: None, parameters=()):
         """One that appliances can send. `change` gets the folder of what it will install."""
         file = self.folder / name
         options = make_installer.parse_options(
-            [str(self._build), str(file), "--site", str(self.folder / "server.lic")])
+            [str(self._build), str(file), "--site", str(self.folder / "server.lic"), *parameters])
         with tempfile.TemporaryDirectory() as folder:
             make_installer.fill(Path(folder), options)
             if version:
@@ -213,7 +213,7 @@ class Machine:
         for path in Path("/proc").glob("[0-9]*/exe"):
             with suppress(OSError):
                 file = path.readlink()
-                if self.base in file.parents and program in file.name:
+                if self.base.resolve() in file.parents and program in file.name:
                     yield int(path.parent.name)
 
     @property
@@ -249,7 +249,8 @@ def machine_and_appliance(build, report=lambda text: None):
         machine = Machine(Path(folder), build)
         appliance = Appliance(process, report)
         listening = appliance.wait("listening")
-        machine.make_site(listening["port"], listening["authority"])
+        machine.appliance = listening["port"], listening["authority"]
+        machine.make_site(*machine.appliance)
         try:
             yield machine, appliance
         except Failure:

@@ -3,8 +3,9 @@
     python3 tests/test_container.py [DEBIAN]
 
 This machine makes the installer and has the appliance. The lines with sudo are for the other one,
-which sees the same network and sources. DEBIAN is a folder where debootstrap has put systemd and
-the packages that the agent needs; it is changed. Without one it is made.
+which sees the same network and sources. There an image of a third machine is made, too. DEBIAN is
+a folder where debootstrap has put systemd and the packages that the agent needs; it is changed.
+Without one it is made.
 """
 
 import re
@@ -14,12 +15,23 @@ import sys
 import tempfile
 from contextlib import ExitStack, contextmanager
 from pathlib import Path
+from shutil import copy
 from urllib.parse import quote
 
 from installed import PROMPT, SOURCE, Appliance, Failure, Machine, run, running, say, wait_for
 
 PACKAGES = ["systemd", "systemd-sysv", "dbus", "sudo"]  # for the machine itself
 # What changes without the agent, too.
+# An agent that is installed so early can't start before its installer has ended.
+EARLY = """[Unit]
+DefaultDependencies=no
+After=local-fs.target
+Before=sysinit.target
+ConditionPathExists=!/opt/harlen
+[Service]
+Type=oneshot
+ExecStart=/root/setup.run
+"""
 RESTLESS = re.compile(r"(proc|sys|dev|run|tmp|var/log/journal|var/lib/systemd|var/cache)/|"
                       r"etc/machine-id|(etc|var)/\.updated")
 
@@ -34,9 +46,9 @@ class Container:
         (folder / "etc/hosts").write_text(f"127.0.0.1 localhost {socket.gethostname()}\n")
 
     @contextmanager
-    def booted(self):
+    def booted(self, *options):
         with running("systemd-nspawn", "--quiet", "--directory", self._folder, "--boot",
-                     "--register=no", "--keep-unit", f"--bind-ro={SOURCE}",
+                     "--register=no", "--keep-unit", f"--bind-ro={SOURCE}", *options,
                      stdin=subprocess.DEVNULL, stdout=subprocess.DEVNULL) as self._process:
             wait_for("the machine", self.is_up)
             yield
@@ -87,6 +99,50 @@ def open_link(container, machine, appliance):
     container.run("rm /root/invitation")
 
 
+def agent_processes(container):
+    return container.run("ls -l /proc/[0-9]*/exe | grep -o '[0-9]*/exe -> .*harlen.*' || :")
+
+
+def administrate(container, appliance):
+    """What ends or loses other services."""
+    container.run("systemctl isolate multi-user.target && systemctl is-active harlen-services")
+    container.run("systemctl kill -s HUP harlen-services || :")  # it can't reach all in a container
+    appliance.wait("thinHarlenAuthenticate")
+
+
+def make_image(container, image):
+    """Of a machine with the agent, beside the one of this machine."""
+    before = agent_processes(container)
+    file = image / "root/setup.run"
+    copy(SOURCE / "build/vorla-client.run", file)
+    container.run("mount -t proc proc /mnt/proc")
+    say(container.run("chroot /mnt /root/setup.run").strip())
+    container.run("chroot /mnt /opt/harlen/agent/setup --remove && chroot /mnt /root/setup.run")
+    container.run("umount /mnt/proc")
+    if before != agent_processes(container):
+        raise Failure("the installation in an image has touched the agent of this machine")
+
+
+def boot_image(image, prepare, appliance):
+    """Returns the logins of the machines that are made from it. The second is a copy of the first,
+    after the lines that prepare for that; the third installs the agent while it starts."""
+    machine = Container(image)
+    with machine.booted():
+        yield appliance.wait("thinHarlenAuthenticate")
+        for line in prepare:
+            machine.run(line)
+    with machine.booted():
+        yield appliance.wait("thinHarlenAuthenticate")
+        machine.run("/opt/harlen/agent/setup --remove")
+        appliance.wait("thinHarlenUnharl")
+    (image / "etc/systemd/system/early.service").write_text(EARLY)
+    wants = image / "etc/systemd/system/sysinit.target.wants"
+    wants.mkdir(exist_ok=True)
+    (wants / "early.service").symlink_to("../early.service")
+    with machine.booted():
+        yield appliance.wait("thinHarlenAuthenticate")
+
+
 def main(debian=None):
     needed, for_users = read_packages()
     with ExitStack() as stack:
@@ -96,8 +152,10 @@ def main(debian=None):
             run("debootstrap", "--variant=minbase", f"--include={','.join(PACKAGES + needed)}",
                 "bookworm", debian)
         container = Container(Path(debian))
+        image = Path(stack.enter_context(tempfile.TemporaryDirectory(dir="/var/tmp"))) / "image"
+        run("cp", "-a", debian, image)
         here, there = read_lines()
-        install, verify, remove = there
+        install, verify, remove, *prepare = there
         for line in here:
             say(line)
             run("sh", "-c", line, cwd=SOURCE)
@@ -119,18 +177,23 @@ def main(debian=None):
             if len(missing) != 1 or not {*for_users} <= {*missing[0].split()}:
                 raise Failure("the installer misses other packages than the README names")
             appliance.wait("thinHarlenAuthenticate")
-        with container.booted():
+        with container.booted(f"--bind={image}:/mnt"):
             say(f"after a restart: {verify}")
-            appliance.wait("thinHarlenAuthenticate")
+            logins = [appliance.wait("thinHarlenAuthenticate")]
             if container.run(verify) != "0\n":
                 raise Failure("the agent isn't online")
             open_link(container, machine, appliance)
+            make_image(container, image)
+            administrate(container, appliance)
             say(f"{remove}\n{container.run(remove).strip()}")
             appliance.wait("thinHarlenUnharl")
             if processes := container.run("readlink /proc/[0-9]*/exe | grep harlen || :"):
                 raise Failure(f"{processes} still run")
         if left := container.files() ^ before:
             raise Failure(f"these files are left or missing: {left}")
+        logins += boot_image(image, prepare, appliance)
+        if len({login["systemId"]["soft"] for login in logins}) != len(logins):
+            raise Failure("machines take each other's place at the appliance")
 
 
 if __name__ == "__main__":

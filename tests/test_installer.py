@@ -84,6 +84,57 @@ class Installer(unittest.TestCase):
         self.assertEqual(self.files(), before)
         self.await_login(OLD)
 
+    def test_the_right_installer_repairs_what_a_wrong_one_has_done(self):
+        port, authority = self.machine.appliance
+        self.machine.run("setup", "--remove")
+        self.machine.make_site(1, authority, company="wrong")
+        self.machine.install(self.machine.make_installer("wrong.run", parameters=["vc_tag=wrong"]))
+        self.machine.make_site(port, authority)
+        for _ in self.appliance.news():
+            pass
+        self.machine.install(self.machine.make_installer("right.run", parameters=["vc_tag=right"]))
+        self.assertIn("right", str(self.appliance.wait("thinHarlenAuthenticate")["deployment"]))
+
+    def test_agents_follow_their_company_to_another_address(self):
+        site = self.machine.agent / "server.lic"
+        port, authority = self.machine.appliance
+        for settings, does_follow in ({"host": "127.0.0.1"}, True), ({"company": "other"}, False):
+            with self.subTest(**settings):
+                before = site.read_bytes()
+                self.machine.make_site(port, authority, **settings)
+                upgrade = self.machine.make_installer("upgrade.run", NEW)
+                if does_follow:
+                    self.machine.install(upgrade)
+                else:
+                    with self.assertRaisesRegex(Failure, "keeps the site of another company"):
+                        self.machine.install(upgrade)
+                self.await_login(NEW)
+                self.assertEqual(site.read_bytes() != before, does_follow)
+
+    def test_upgrades_where_the_folder_is_elsewhere(self):
+        self.machine.end()
+        opt = self.machine.base.parent
+        opt.rename(self.machine.folder / "disk")
+        opt.symlink_to(self.machine.folder / "disk")
+        self.start_machine()
+        self.await_login(OLD)
+        self.machine.install(self.machine.make_installer("upgrade.run", NEW))
+        self.await_login(NEW)
+        self.machine.run("setup", "--remove")
+        self.assertEqual([*self.machine.processes()], [])
+
+    def test_says_when_a_removal_has_been_ordered_meanwhile(self):
+        upgrade = self.machine.make_installer("upgrade.run", NEW, with_client(
+            f'''case $0$1 in */agent.other/*--reencode-ini)
+                setsid {self.machine.agent}/setup --remove >/dev/null 2>&1 &
+                sleep 1
+            esac'''))
+        with self.assertRaisesRegex(Failure, "about to be removed"):
+            self.machine.install(upgrade)
+        wait_for("the end of the removal", lambda: not self.machine.agent.exists())
+        self.machine.install("/bin/sh", "-c", f"{self.setup} >&-")  # now it can
+        self.await_login(OLD)
+
     def test_upgrades_where_folders_can_not_be_exchanged(self):
         self.machine.end()
         for layer in "upper", "work":
@@ -118,7 +169,7 @@ class Installer(unittest.TestCase):
         self.machine.install(upgrade)
         self.await_login(NEW)
 
-    def test_an_installer_for_another_key_changes_nothing(self):
+    def test_one_that_is_mistaken_changes_nothing(self):
         run(SOURCE / "tools/vorla-sign", "keys", self.machine.folder / "foreign")
         own, other = (b"".join((keys / "site.pem").read_bytes().splitlines()[1:-1])
                       for keys in (BUILD / "keys", self.machine.folder / "foreign"))
@@ -126,6 +177,8 @@ class Installer(unittest.TestCase):
             "foreign.run", NEW, lambda folder: (folder / "harlen-client").write_bytes(
                 (folder / "harlen-client").read_bytes().replace(own, other)))
         before, running = self.files(), set(self.machine.processes())
+        with self.assertRaisesRegex(Failure, "INSTALLDIR=FOLDER"):
+            self.machine.install(self.setup, "INSTALDIR=/srv")
         with self.assertRaises(Failure):
             self.machine.install(foreign)
         self.assertEqual((self.files(), set(self.machine.processes())), (before, running))
@@ -195,16 +248,23 @@ class Installer(unittest.TestCase):
         with self.assertRaisesRegex(Failure, f"The agent .* is in {self.machine.agent}"):
             self.machine.install(setup, f"INSTALLDIR={share}")
         self.machine.agent.chmod(0o775)
-        with self.assertRaisesRegex(Failure, f"{self.machine.agent} is there"):
+        self.machine.install(setup)  # root's group is nobody else
+        self.machine.agent.chmod(0o775)
+        os.chown(self.machine.agent, 0, 1000)
+        with self.assertRaisesRegex(Failure, f"others can change {self.machine.agent}"):
             self.machine.install(setup)
-        self.machine.agent.chmod(0o755)
+        for _ in self.appliance.news():
+            pass
+        with self.assertRaisesRegex(Failure, f"others can change {self.machine.agent}. It goes on"):
+            self.machine.run("setup", "--remove")
+        self.await_login(OLD)
+        os.chown(self.machine.agent, 0, 0)
         self.machine.run("setup", "--remove")
-        with self.assertRaisesRegex(Failure, f"Others can change {share}"):
-            self.machine.install(setup, f"INSTALLDIR={share}")
-        os.chown(share, 0, 1000)
-        share.chmod(0o775)
-        with self.assertRaisesRegex(Failure, f"Others can change {share}"):
-            self.machine.install(setup, f"INSTALLDIR={share}")
+        for owner in 1000, 0:
+            os.chown(share, owner, 1000)
+            share.chmod(0o775)
+            with self.assertRaisesRegex(Failure, f"others can change {share}"):
+                self.machine.install(setup, f"INSTALLDIR={share}")
         self.assertEqual({*share.iterdir()}, content)
         self.assertFalse((self.machine.folder / "taken_in").exists())
 

@@ -1,8 +1,8 @@
 #include "accounts/ad_info.h"
 
-#include <cstdio>
 #include <stdexcept>
 
+#include "accounts/ad_system_info.h"
 #include "host/accounts/directory.h"
 #include "log/log.h"
 #include "platform/environment.h"
@@ -11,14 +11,6 @@ namespace misc::win32::ADInfo {
 namespace {
 
 using host::NameForm;
-
-std::string valueOf(const host::Result<std::string>& result, const std::string& function) {
-    if (result)
-        return *result;
-    char code[16];
-    std::snprintf(code, sizeof code, "0x%x", result.code());
-    throw std::runtime_error("IADsADSystemInfo::" + function + "() failed:" + code);
-}
 
 // Empty when the directory has no such name.
 std::string translated(const std::string& name, NameForm from, NameForm to) {
@@ -49,7 +41,7 @@ std::string ComputerADUniqueId() {
     return logged("ComputerADUniqueId", []() -> std::string {
         if (getDomainInfo().empty())
             return {};
-        const std::string name = valueOf(host::computerDistinguishedName(), "get_ComputerName");
+        const std::string name = ADSystemInfoHelper().ComputerName();
         return withoutBraces(translated(name, NameForm::DistinguishedName, NameForm::Guid));
     });
 }
@@ -58,7 +50,7 @@ std::string ComputerDistinguishedName() {
     return logged("ComputerDistinguishedName", []() -> std::string {
         if (getDomainInfo().empty())
             return {};
-        return valueOf(host::computerDistinguishedName(), "get_ComputerName");
+        return ADSystemInfoHelper().ComputerName();
     });
 }
 
@@ -74,7 +66,7 @@ std::string DomainDistinguishedName() {
 std::string DomainUniqueId() {
     if (getDomainInfo().empty())
         return {};
-    const std::string root = valueOf(host::domainDnsName(), "get_DomainDNSName") + "/";
+    const std::string root = ADSystemInfoHelper().DomainDNSName() + "/";
     const std::string id = translated(root, NameForm::Canonical, NameForm::Guid);
     return id.empty() ? id : withoutBraces(id);
 }

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "accounts/ad_system_info.h"
 #include "host/files.h"
 #include "host/testing.h"
 #include "log/testing.h"
@@ -49,6 +50,51 @@ TEST_F(DirectoryFacts, mayBeMissing) {
     EXPECT_EQ(ADInfo::ComputerADUniqueId(), "");
     EXPECT_TRUE(m_log.contains("misc::win32::ADInfo::ComputerADUniqueId exception caught: "));
     EXPECT_EQ(ADInfo::DomainUniqueId(), "");
+}
+
+TEST_F(DirectoryFacts, haveErrorsOfTheirOwn) {
+    const ADSystemInfoHelper facts;
+    EXPECT_EQ(host::failureOf([&] { facts.SiteName(); }),
+              "IADsADSystemInfo::get_SiteName() failed:0x8007203a");
+    join({{"domain", "CORP"},
+          {"dnsName", "corp.example"},
+          {"servers", {"dc1", "dc2"}},
+          {"sites", {{"dc2", "Berlin"}}},
+          {"trees", {"corp.example", "lab.example"}},
+          {"isNative", true}});
+    EXPECT_EQ(facts.DomainShortName() + " " + facts.DomainDNSName(), "CORP corp.example");
+    EXPECT_EQ(facts.AnyDCName(), "dc1");
+    EXPECT_EQ(facts.DCSiteName("dc2"), "Berlin");
+    EXPECT_EQ(facts.Trees(), (std::vector<std::string>{"corp.example", "lab.example"}));
+    EXPECT_TRUE(facts.IsNativeMode());
+    EXPECT_EQ(host::failureOf([&] { facts.SiteName(); }),
+              "IADsADSystemInfo::get_SiteName() failed:0x80072116");
+    EXPECT_EQ(host::failureOf([&] { facts.DCSiteName("dc1"); }),
+              "IADsADSystemInfo::GetDCSiteName() failed: 0x80072116");
+}
+
+TEST_F(DirectoryFacts, nameTheUserAsAPrincipal) {
+    const struct {
+        const char *principal, *canonical, *result;
+    } cases[] = {
+        {"alice@corp", "corp.example/Users/al", "alice@corp"},
+        {"", "corp.example/Users/al", "al@corp.example"},
+        {"", "corp.example/Users/Sales/al", "User in sub group:Sales/al"},
+        {"", "corp.example/Staff/al", "User not in Users group:Staff/al"},
+        {"", "", "TranslateName faied(2): 1332"},
+    };
+    for (const auto& [principal, canonical, result] : cases) {
+        join({{"domain", "CORP"},
+              {"user", "CN=al"},
+              {"objects",
+               {{{"distinguishedName", "CN=al"},
+                 {"principal", principal},
+                 {"canonical", canonical}}}}});
+        std::string name;
+        const std::string failure =
+            host::failureOf([&] { name = ADSystemInfoHelper().UserPrincipalName(); });
+        EXPECT_EQ(name + failure, result);
+    }
 }
 
 }  // namespace

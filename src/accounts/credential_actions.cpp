@@ -11,7 +11,6 @@
 #include "host/accounts/directory.h"
 #include "log/log.h"
 #include "platform/error_category.h"
-#include "runtime/thread.h"
 #include "text/strings.h"
 
 namespace netactions {
@@ -47,7 +46,8 @@ class Rotation {
     }
 
 public:
-    explicit Rotation(const std::string& account) : m_context("Password Rotation " + account) {}
+    Rotation(const std::string& account, const host::Wait& wait)
+        : m_context("Password Rotation " + account), m_wait(wait) {}
 
     User open(const std::string& path, const WinntCredential* credential) const {
         std::u16string name;
@@ -58,14 +58,15 @@ public:
             password.emplace(credential->getPassword());
             logon = {name, password->wideText()};
         }
-        return valueOf(timed("AdsOpenObject " + path,
-                             [&] { return host::openUser(path, logon ? &*logon : nullptr); }),
-                       "Failed to open ldap path: " + path);
+        return valueOf(
+            timed("AdsOpenObject " + path,
+                  [&] { return host::openUser(path, logon ? &*logon : nullptr, m_wait); }),
+            "Failed to open ldap path: " + path);
     }
 
     void setPassword(DirectoryUser& user, const SecureBuffer& newPassword) const {
         const SecureBuffer::ClearTextScope password(newPassword);
-        check(timed("SetPassword", [&] { return user.setPassword(password.wideText(), wait()); }),
+        check(timed("SetPassword", [&] { return user.setPassword(password.wideText(), m_wait); }),
               "IADsUser::SetPassword failed");
     }
 
@@ -82,27 +83,28 @@ public:
             std::to_string(stringToNumber<uint32_t>(flags) & ~uint32_t(host::LockedOut));
         check(timed("Put " + property, [&] { return user.setProperty(property, unlocked); }),
               "(SetValue) Failed setting property " + property);
-        check(timed("Commit " + property, [&] { return user.commit(wait()); }),
+        check(timed("Commit " + property, [&] { return user.commit(m_wait); }),
               "(SetValue) Failed committing property " + property);
     }
 
 private:
-    // An administrator's editor may keep the accounts locked for hours.
-    static host::Wait wait() { return {std::chrono::seconds(15), &AThread::current().stopFlag()}; }
-
     const std::string m_context;
+    const host::Wait m_wait;
 };
 
 // Asks the directory for the distinguished name of an account that is named otherwise.
-std::string distinguishedName(const std::string& target, Username form,
-                              const std::string& account) {
+std::string distinguishedName(const std::string& target, Username form, const std::string& account,
+                              const host::Wait& wait) {
     using host::NameForm;
+    TRACE(NETSCAN, DBG1, "netactions::detail::`anonymous-namespace'::getIADsUser");
     const std::string context = "Password Rotation " + account;
-    if (const auto code = host::reachDirectory(target, true)) {
+    LOG(NETSCAN, DBG3) << "netactions::detail::`anonymous-namespace'::getIADsUser: Target: "
+                       << target;
+    if (const auto code = host::reachDirectory(target, true, wait)) {
         LOG(NETSCAN, WARNING) << "Failed to bind to a DC initializing name translation, will "
                                  "attempt to bind to domain.  Status: "
                               << hex(code);
-        check(host::reachDirectory(target, false), context);
+        check(host::reachDirectory(target, false, wait), context);
     }
     const NameForm from = form == Username::Canonical || form == Username::CanonicalExtended
                               ? NameForm::Canonical
@@ -110,11 +112,11 @@ std::string distinguishedName(const std::string& target, Username form,
                           : form == Username::Principal ? NameForm::Principal
                           : form == Username::Service   ? NameForm::Service
                                                         : NameForm::Any;
-    auto name = host::translateName(account, from, NameForm::DistinguishedName);
+    auto name = host::translateName(account, from, NameForm::DistinguishedName, wait);
     if (form == Username::Principal && name.code() == unknownName) {
         const std::string service = account.substr(0, account.find('@'));
         LOG(NETSCAN, INFO) << "spn: " << service;
-        name = host::translateName(service, NameForm::Service, NameForm::DistinguishedName);
+        name = host::translateName(service, NameForm::Service, NameForm::DistinguishedName, wait);
     }
     return valueOf(std::move(name), context);
 }
@@ -129,10 +131,13 @@ const std::string& withoutAny(const char* characters, const std::string& account
 }  // namespace
 
 CredentialActions::CredentialActions(std::string target, ADConnectionType connectionType,
-                                     std::shared_ptr<WinntCredential> credential)
+                                     std::shared_ptr<WinntCredential> credential,
+                                     const host::AbortFlag* abort)
     : m_target(std::move(target)),
       m_connectionType(connectionType),
-      m_credential(std::move(credential)) {
+      m_credential(std::move(credential)),
+      // An administrator's editor may keep the accounts locked for hours.
+      m_wait{std::chrono::seconds(15), abort} {
     if (m_credential)
         LOG(NETSCAN, WARNING) << "netactions: A credential has been supplied.  Authentication may "
                                  "expose credential details in clear text form";
@@ -159,8 +164,12 @@ void CredentialActions::rotateCredentialPassword(Username form, const std::strin
 
 void CredentialActions::rotate(Username form, const std::string& account,
                                const SecureBuffer& newPassword) const {
-    const Rotation rotation(account);
+    const Rotation rotation(account, m_wait);
     const User user = rotation.open(pathOf(form, account), m_credential.get());
+    // What has no name of its own in the directory is nobody's account.
+    if (m_connectionType != ADConnectionType::LocalMachine)
+        valueOf(user->property("distinguishedName"),
+                "Failed to get user distinguish name for user " + account);
     rotation.setPassword(*user, newPassword);
     try {
         rotation.endLockOut(*user);
@@ -192,8 +201,12 @@ std::string CredentialActions::pathOf(Username form, const std::string& account)
         case Username::Unknown:
         case Username::Principal:
         case Username::CanonicalExtended:
-        case Username::Service:
-            return domainPath(distinguishedName(m_target, form, account));
+        case Username::Service: {
+            const std::string path = domainPath(distinguishedName(m_target, form, account, m_wait));
+            LOG(NETSCAN, DBG3)
+                << "netactions::detail::`anonymous-namespace'::getIADsUser: Ldap Path: " << path;
+            return path;
+        }
     }
     throw std::runtime_error("unsupported Username_t");
 }

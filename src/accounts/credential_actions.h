@@ -3,6 +3,7 @@
 #include <memory>
 #include <string>
 
+#include "host/wait.h"
 #include "security/secure_buffer.h"
 #include "security/winnt_credential.h"
 
@@ -34,8 +35,10 @@ enum class Username {
 // Changes accounts with the rights of a credential or, without one, of this process.
 class CredentialActions {
 public:
+    // The flag ends whatever waits for others. It has to outlive the object.
     CredentialActions(std::string target, ADConnectionType connectionType,
-                      std::shared_ptr<WinntCredential> credential = {});
+                      std::shared_ptr<WinntCredential> credential = {},
+                      const host::AbortFlag* abort = nullptr);
 
     // Sets the password and ends a lock-out. Throws std::system_error of netscanCategory() when the
     // password hasn't been changed; trouble with the lock-out is only logged.
@@ -50,6 +53,7 @@ private:
     const std::string m_target;
     const ADConnectionType m_connectionType;
     const std::shared_ptr<WinntCredential> m_credential;
+    const host::Wait m_wait;  // for each step
 };
 
 }  // namespace netactions

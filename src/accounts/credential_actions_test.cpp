@@ -37,7 +37,7 @@ protected:
 };
 
 TEST_F(CredentialActionsTest, setsAPasswordAndEndsALockOut) {
-    host::setAccountLocked("svc", true);
+    lockOut(m_machine, "svc");
     const CredentialActions actions("localhost", ADConnectionType::LocalMachine);
     actions.rotateCredentialPassword(Username::Unknown, "svc", password());
     EXPECT_TRUE(host::isPassword(u"new secret", hashOfService()));
@@ -61,11 +61,10 @@ TEST_F(CredentialActionsTest, leavesNoCopyOfThePassword) {
 }
 
 TEST_F(CredentialActionsTest, countsAsDoneWhenOnlyTheLockOutStays) {
-    host::setAccountLocked("svc", true);
+    lockOut(m_machine, "other");
+    ASSERT_EQ(symlink("other", failuresOf(m_machine, "svc").c_str()),
+              0);  // nothing of the system's
     const CredentialActions actions("", ADConnectionType::LocalMachine);
-    const std::string lock = m_machine.path() + "accounts.json.lock";
-    unlink(lock.c_str());
-    ASSERT_EQ(mkdir(lock.c_str(), 0700), 0);
     actions.rotateCredentialPassword(Username::Unknown, "svc", password());
     EXPECT_TRUE(host::isPassword(u"new secret", hashOfService()));
     EXPECT_TRUE(m_log.contains("Error occurred checking/resetting account lock state: 0x8007"));

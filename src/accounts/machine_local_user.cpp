@@ -1,5 +1,8 @@
 #include "accounts/machine_local_user.h"
 
+#include <utf8.h>
+
+#include <iterator>
 #include <stdexcept>
 
 #include "accounts/call_duration.h"
@@ -19,17 +22,29 @@ T valueOf(host::Result<T>&& result, const char* function) {
     return *std::move(result);
 }
 
+// The system takes any bytes; what goes out has to be UTF-8.
+std::string asUtf8(const std::string& text) {
+    std::string valid;
+    utf8::replace_invalid(text.begin(), text.end(), std::back_inserter(valid));
+    return valid;
+}
+
 }  // namespace
+
+MachineLocalUser::MachineLocalUser(std::string machineName, bool includeLocalGroups)
+    : m_computer(std::make_shared<ComputerInfo>(std::move(machineName))),
+      m_includeLocalGroups(includeLocalGroups) {}
 
 bool MachineLocalUser::forEach(const OnInfo& onInfo, const OnError& onError,
                                const std::function<bool()>& isCanceled) const {
     if (!onInfo)
         throw std::invalid_argument("A callback must be specified when enumerating information.");
-    host::LocalAccounts accounts(m_machine);
+    const std::string& machine = m_computer->name;
+    host::LocalAccounts accounts(m_computer->isRemote ? machine : ".");
     uint32_t next = 0;
     while (true) {
         const host::AccountPage page =
-            valueOf(util::tavloCallDuration(m_machine, "NetQueryDisplayInformation " + m_machine,
+            valueOf(util::tavloCallDuration(machine, "NetQueryDisplayInformation " + machine,
                                             [&] { return accounts.page(next, pageSize); }),
                     "enumerateUsers");
         for (const host::AccountEntry& entry : page.entries) {
@@ -64,23 +79,29 @@ bool MachineLocalUser::forEach(const OnInfo& onInfo, const OnError& onError,
 
 MachineLocalUserInfo MachineLocalUser::describe(host::LocalAccounts& accounts,
                                                 const std::string& name) const {
-    const std::string who = m_machine + " " + name;
-    host::Account account = valueOf(util::tavloCallDuration(m_machine, "NetUserGetInfo " + who,
-                                                            [&] { return accounts.account(name); }),
-                                    "getUserInfo");
-    MachineLocalUserInfo user{name,
-                              std::move(account.comment),
-                              std::move(account.fullName),
-                              std::move(account.userId),
-                              account.lastLogon,
-                              account.passwordAge,
-                              account.flags,
-                              {}};
-    if (m_includeLocalGroups)
-        user.localGroups =
-            valueOf(util::tavloCallDuration(m_machine, "NetUserGetLocalGroups " + who,
-                                            [&] { return accounts.groupsOf(name); }),
-                    "getUserLocalGroups");
+    const std::string& machine = m_computer->name;
+    const std::string who = machine + " " + name;
+    const host::Account account =
+        valueOf(util::tavloCallDuration(machine, "NetUserGetInfo " + who,
+                                        [&] { return accounts.account(name); }),
+                "getUserInfo");
+    MachineLocalUserInfo user;
+    user.name = asUtf8(name);
+    user.computer = m_computer;
+    user.comment = asUtf8(account.comment);
+    user.fullName = asUtf8(account.fullName);
+    user.userId = account.userId;
+    user.lastLogon = account.lastLogon;
+    user.passwordAge = account.passwordAge;
+    user.flags = account.flags;
+    if (m_includeLocalGroups) {
+        user.localGroups.emplace();
+        for (const std::string& group :
+             valueOf(util::tavloCallDuration(machine, "NetUserGetLocalGroups " + who,
+                                             [&] { return accounts.groupsOf(name); }),
+                     "getUserLocalGroups"))
+            user.localGroups->push_back(asUtf8(group));
+    }
     return user;
 }
 

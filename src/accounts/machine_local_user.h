@@ -8,28 +8,31 @@
 #include <utility>
 #include <vector>
 
+#include "accounts/info.h"
 #include "host/accounts/accounts.h"
 
 namespace netscan {
 
-struct MachineLocalUserInfo {
-    std::string name;
+struct MachineLocalUserInfo : InfoBase {
+    MachineLocalUserInfo() : InfoBase(Kind::LocalUser) {}
+
     std::string comment;
     std::string fullName;
-    std::string userId;        // "S-1-..."
-    uint32_t lastLogon = 0;    // seconds since 1970; 0: never
-    uint32_t passwordAge = 0;  // seconds
-    uint32_t flags = 0;        // host::AccountFlags
+    std::optional<std::string> userComment;  // his own, which no system here keeps
+    std::string userId;                      // "S-1-..."
+    uint32_t lastLogon = 0;                  // seconds since 1970; 0: never
+    uint32_t passwordAge = 0;                // seconds
+    uint32_t flags = 0;                      // host::AccountFlags
     std::optional<std::vector<std::string>> localGroups;
 };
 
-// The accounts that people have on one machine.
+// The accounts that people have on one machine. Texts that aren't UTF-8 come with a replacement
+// character for what can't be read.
 //
 //     MachineLocalUser(".").forEach([&](MachineLocalUserInfo&& user) { ...; return true; });
 class MachineLocalUser {
 public:
-    explicit MachineLocalUser(std::string machineName, bool includeLocalGroups = false)
-        : m_machine(std::move(machineName)), m_includeLocalGroups(includeLocalGroups) {}
+    explicit MachineLocalUser(std::string machineName, bool includeLocalGroups = false);
 
     using OnInfo = std::function<bool(MachineLocalUserInfo&&)>;
     // What went wrong with one account; without it the enumeration just goes on.
@@ -44,7 +47,7 @@ public:
 private:
     MachineLocalUserInfo describe(host::LocalAccounts& accounts, const std::string& name) const;
 
-    const std::string m_machine;
+    const std::shared_ptr<const ComputerInfo> m_computer;
     const bool m_includeLocalGroups;
 };
 

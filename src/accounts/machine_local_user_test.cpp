@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "accounts/endpoint.h"
 #include "accounts/netscan_error.h"
 #include "host/accounts/accounts.h"
 #include "host/accounts/testing.h"
@@ -67,9 +68,8 @@ TEST_F(LocalUsers, reportWhatFails) {
     EXPECT_EQ(seen, "getUserInfo,bob");
 
     seen.clear();
-    host::replaceFile(m_machine.path() + "accounts.json", R"({"bob": {"lastLogon": "today"}})");
     EXPECT_TRUE(users.forEach(note));
-    EXPECT_EQ(seen, "alice");
+    EXPECT_EQ(seen, "alicebob");
 
     int errors = 0;
     EXPECT_FALSE(users.forEach(
@@ -82,6 +82,56 @@ TEST_F(LocalUsers, reportWhatFails) {
 
     m_machine.set({{"fail", {{"accounts.page", 5}}}});
     EXPECT_THROW(users.forEach(note), std::system_error);
+}
+
+TEST_F(LocalUsers, areToldInUtf8) {
+    m_machine.system("/etc/passwd", "j\xFCrgen:x:1000:1000:J\xFCrgen,,,,K\xC3\xB6ln:/:/bin/sh\n");
+    m_machine.system("/etc/shadow", "");
+    m_machine.system("/etc/group", "j\xFCrgen:x:1000:\n");
+    MachineLocalUser(".", true).forEach([](MachineLocalUserInfo&& user) {
+        EXPECT_EQ(user.name, "j\uFFFDrgen");
+        EXPECT_EQ(user.fullName, "J\uFFFDrgen");
+        EXPECT_EQ(user.comment, "K\u00F6ln");
+        EXPECT_EQ(user.localGroups, std::vector<std::string>{"j\uFFFDrgen"});
+        EXPECT_EQ(user.userId, "S-1-22-1-1000");
+        return true;
+    });
+}
+
+TEST_F(LocalUsers, areAskedOfAnyNameOfThisMachine) {
+    useAccounts(m_machine, {{"alice", 1000}});
+    m_machine.set({{"computerName", "PC7"},
+                   {"dnsName", "pc7.example"},
+                   {"interfaces", {{{"name", "eth0"}, {"addresses", {"10.0.0.5/20"}}}}}});
+    const std::pair<const char*, bool> names[] = {
+        {".", true},        {"localhost", true}, {"pc7", true}, {"PC7.example", true},
+        {"10.0.0.5", true}, {"10.0.0.6", false}, {"pc8", false}};
+    for (const auto& [name, isOurs] : names) {
+        EXPECT_EQ(net::isLocalMachineName(name), isOurs) << name;
+        EXPECT_EQ(netscan::ComputerInfo(name).isRemote, !isOurs) << name;
+    }
+    EXPECT_THROW(MachineLocalUser("pc8").forEach([](auto&&) { return true; }), std::system_error);
+}
+
+TEST_F(LocalUsers, areFoundOnAnEndpoint) {
+    useAccounts(m_machine, {{"alice", 1000}, {"bob", 1001}});
+    host::AbortFlag cancel = false;
+    netscan::Endpoint endpoint("LOCALHOST", cancel);
+    std::string seen;
+    signals::has_slots slots;
+    endpoint.eventInfo.connect(&slots, [&](const std::shared_ptr<const netscan::InfoBase>& info) {
+        seen += info->name + "@" + info->computer->name;
+        EXPECT_EQ(info->kind, netscan::InfoBase::Kind::LocalUser);
+    });
+    EXPECT_TRUE(endpoint.getInfo());
+    EXPECT_EQ(seen, "alice@LOCALHOSTbob@LOCALHOST");
+
+    m_machine.set({{"fail", {{"accounts.account", {5, 0}}}}});
+    EXPECT_TRUE(endpoint.getInfo()) << "of the others";
+    m_machine.set({{"fail", {{"accounts.account", 5}}}});
+    EXPECT_THROW(endpoint.getInfo(), std::system_error);
+    cancel = true;
+    EXPECT_FALSE(endpoint.getInfo());
 }
 
 }  // namespace

@@ -10,6 +10,7 @@
 #include "agent/update/testing.h"
 #include "app/testing.h"
 #include "crypto/hash.h"
+#include "host/test_display.h"
 #include "host/user.h"
 #include "peers/appliance.h"
 #include "runtime/clocks.h"
@@ -160,7 +161,7 @@ TEST_F(Agent, showsItselfInTheSessionsOfUsers) {
     waitForLog("received farewell from service");
 }
 
-TEST_F(Agent, startsSessionsFromLinksIfTheSiteAllowsIt) {
+TEST_F(Agent, startsSessionsWhereTheirUserIsAndOthersAtTheConsole) {
     const TestInstallers installers(m_machine, m_site);
     const std::string startInfo(30, 'i'),
         client = installers.make("client.run", "{ echo $DISPLAY $OTHER; cat $XAUTHORITY; } >" +
@@ -189,16 +190,29 @@ TEST_F(Agent, startsSessionsFromLinksIfTheSiteAllowsIt) {
     stored.setAllowPortalsToStartSession(true);
     EXPECT_EQ(follow("harlen-other"), 0);
     waitForLog("bad URL [harlen-other:?supportSessionStartInfo=hidden]");
-    write("cookies", "cookies");
+
+    const host::TestDisplay display;
+    write("console-cookies", "console's");
+    write("user-cookies", "user's");
     m_machine.set({{"consoleSession", 2},
                    {"sessions",
                     {{{"id", 2},
                       {"user", host::currentUser().name},
                       {"environment",
-                       {{"DISPLAY", ":7"}, {"XAUTHORITY", path("cookies")}, {"OTHER", "x"}}}}}}});
+                       {{"DISPLAY", display.name() + ".0"},
+                        {"XAUTHORITY", path("console-cookies")},
+                        {"OTHER", "x"}}}}}}});
+    setenv("XAUTHORITY", path("user-cookies").c_str(), true);
+    setenv("DISPLAY", "elsewhere:0", true);
+    EXPECT_NE(follow("harlen-acme"), 0);
+    setenv("DISPLAY", display.name().c_str(), true);
     EXPECT_EQ(follow("harlen-acme"), 0);
     EXPECT_EQ(installers.told(), "--start-info\n" + startInfo + "\n");
-    EXPECT_EQ(read("desktop"), ":7\ncookies");
+    EXPECT_EQ(read("desktop"), display.name() + "\nuser's");
+    std::filesystem::remove(path("desktop"));
+    m_appliance.tell(
+        {"send thinHarlenStartSession key=KEY quietMode=1 startInformation=" + startInfo});
+    EXPECT_EQ(read("desktop"), display.name() + ".0\nconsole's");
     EXPECT_THAT(log(), Not(HasSubstr(startInfo)));
 
     std::filesystem::create_directory(path("other"));

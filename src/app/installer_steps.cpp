@@ -21,9 +21,6 @@ void installer_system_setup() {
     TRACE(HARLEN_CLIENT, DBG1, "installer_system_setup");
     upgrade_from_nsis();
     setup_url_associations(true);
-    // Of an earlier version.
-    CEnvironment::GetCacheDir().removeTree();
-    CEnvironment::GetTempDir().removeTree();
 }
 
 void installer_user_setup() {

@@ -12,7 +12,7 @@ TEST_F(Installation, letsLinksStartSessions) {
     m_site.set("COMPANY", "Site_One");
     m_site.install(path("agent"));
     setenv("XDG_DATA_HOME", path("home").c_str(), 1);
-    fs::create_directories(path("data/tmp/old"));
+    fs::create_directories(path("data/tmp/job"));  // which runs, also during an upgrade
 
     const std::string handler = "applications/harlen-url-harlen-site-one.desktop";
     const std::string ofAll = "system/usr/share/" + handler, ofUser = "home/" + handler;
@@ -22,13 +22,11 @@ TEST_F(Installation, letsLinksStartSessions) {
     EXPECT_EQ(run({"--installer-user-setup"}).exitCode, 0);
     EXPECT_THAT(read(ofUser), command);
     EXPECT_FALSE(fs::exists(path(ofAll)));
-    EXPECT_TRUE(fs::exists(path("data/tmp/old")));
 
     EXPECT_EQ(run({"--installer-system-setup"}).exitCode, 0);
     EXPECT_THAT(read(ofAll), command);
-    EXPECT_FALSE(fs::exists(path("data/tmp")));
+    EXPECT_TRUE(fs::exists(path("data/tmp/job")));
 
-    fs::create_directories(path("data/tmp/new"));
     CINIFileConfigDB settings(path("data/secure/settings.ini"));
     settings.setValue("deployment_id", "4711", "callback_button");
     settings.setValue("profile_icon_file", "icon.png", "callback_button");

@@ -94,17 +94,24 @@ void Instance::connectSignals() {
     onQueue(m_agent.state().eventChanged, [this](const auto& change) {
         if (change.newValue == HarlenClientState::Uninstalled)
             onUninstalled(change.newText);
+        else if (change.valueChanged && change.newValue == HarlenClientState::Connected)
+            m_application.nls.askForChoice(m_agent.settings().authKey());
     });
 
     onQueue(m_application.nls.eventLoaded, [this] { m_agent.speak(); });
 
-    m_agent.sessionClient().eventLaunchWQC.connect(&m_slots, launchSupportSession);
+    m_agent.sessionClient().eventLaunchWQC.connect(
+        &m_slots, [](auto& program, auto& startInfo, auto& desktop) {
+            if (!launchSupportSession(program, startInfo, desktop))
+                throw std::runtime_error("the session client didn't start");
+        });
     m_agent.eventAboutToUpgrade.connect(&m_slots, installer_about_to_upgrade);
     m_agent.eventTerminateForUpgrade.connect(&m_slots, [this] { onTerminateForUpgrade(); });
 }
 
 void Instance::listen(const std::string& endpoint) {
-    m_offer.function(names::launchSession, [this](const auto& link) { launchSession(link.value); });
+    m_offer.function(
+        names::launchSession, [this](const auto& link) { launchSession(link.value); }, &m_links);
     m_offer.function(names::indicateFarewell, [this] { onFarewell(); });
     m_offer.function(names::language, [this] {
         const std::string code = currentTranslator().localeCode();
@@ -156,12 +163,14 @@ void Instance::onTerminateForUpgrade() {
         m_shown.eventFarewell();
         m_context.waitForFlush({2s});  // it leaves from there
     }
+    m_agent.logic().session().end();
     installer_terminate_for_upgrade(m_context);
     AServiceWin32::CreateDeadmanThread(2s);  // the log may hang
     tavlo::flush();
     _exit(endedForUpgrade);
 }
 
+// On a thread of its own, as the caller may hold up whoever looks for his desktop.
 void Instance::launchSession(const std::string& link) {
     TRACE(HARLEN_CLIENT, DBG1, "dharl::`anonymous-namespace'::handleLaunchSessionFromURL");
     if (!m_agent.settings().allowPortalsToStartSession()) {
@@ -169,9 +178,15 @@ void Instance::launchSession(const std::string& link) {
             << "launchSessionFromURL called when not configured to be allowed";
         return;
     }
-    if (const auto startInfo = startInfoOf(link))
-        m_agent.sessionClient().spawnSessionFromLink(
-            *startInfo, dato::rp::Server::currentInvokation().request.sender->user);
+    const auto startInfo = startInfoOf(link);
+    if (!startInfo)
+        return;
+    const auto& call = dato::rp::Server::currentInvokation();
+    const auto caller = m_server.transport().peerIdentity(call.address);
+    m_context.enqueue([this, startInfo = *startInfo, user = call.request.sender->user,
+                       desktop = harlen::desktopOf(caller.pid, caller.uid)] {
+        m_agent.sessionClient().spawnSessionFromLink(startInfo, user, desktop);
+    });
 }
 
 void Instance::onFarewell() {

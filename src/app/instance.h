@@ -3,11 +3,13 @@
 #include <optional>
 #include <string>
 
+#include "accounts/domain_watch.h"
 #include "agent/button/service.h"
 #include "agent/core/harlen_client_direct.h"
 #include "agent/remote/harlen_client_proxied_server.h"
 #include "agent/remote/proxied_proxy_gui_client.h"
 #include "app/application_context.h"
+#include "runtime/call_threads.h"
 #include "runtime/context.h"
 
 namespace dharl {
@@ -66,6 +68,8 @@ private:
     std::optional<harlen::CallbackButtonService> m_callbackButton;
     HarlenClientProxiedServer m_shown{m_agent, m_server};
     harlen::remote::Offer m_offer{m_server};
+    CallThreads m_links{"links"};
+    DomainWatch m_domain{m_context};
     bool m_isFarewellSaid = false;  // somebody else removes the agent
     ev::Timer m_rest{m_context, 60'000};
     signals::has_slots m_slots;  // last

@@ -31,7 +31,9 @@ int runUI(const std::string& endpoint, bool isAlone) {
 }
 
 int runCallbackButton(const std::string& endpoint, const std::string& id) {
-    return userInterface().runCallbackButton(endpoint, id, launchSupportSession);
+    return userInterface().runCallbackButton(endpoint, id, [](auto& program, auto& startInfo) {
+        return launchSupportSession(program, startInfo);
+    });
 }
 
 ProxyGUI& proxyPrompt() {

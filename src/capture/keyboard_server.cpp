@@ -35,11 +35,6 @@ enum Key : uint32_t {
     rightAlt = 165,
 };
 
-// What mapCharacter() gives besides a key and its modifiers.
-constexpr int mustCheck = 0x1000;      // whether the key really has that character
-constexpr int mustCheckLive = 0x2000;  // and again with what is held now
-constexpr int modifierBits = (Keyboard::Shift | Keyboard::Control | Keyboard::Alt) << 8;
-
 // Key symbols of keys that have no character, in rows that go up together.
 struct KeyRow {
     uint32_t first, last;
@@ -89,6 +84,21 @@ uint32_t functionKeyOf(uint32_t symbol) {
 }
 
 }  // namespace
+
+// How to type a character.
+struct KeyboardServerWin32::Stroke {
+    uint8_t key;
+    int modifiers = 0;        // of Keyboard::Modifier
+    bool mustCheck = false;   // whether the key really has that character
+    bool isToggling = false;  // between two alphabets, so that what is held now decides about Shift
+
+    // From what a keyboard answers, where -1 is no key.
+    static std::optional<Stroke> of(int keyAndModifiers) {
+        if (keyAndModifiers == -1)
+            return std::nullopt;
+        return Stroke{uint8_t(keyAndModifiers), keyAndModifiers >> 8};
+    }
+};
 
 // Changes which modifiers are held, and in its destructor puts all back, the last one first.
 class KeyboardServerWin32::Modifiers {
@@ -224,15 +234,15 @@ void KeyboardServerWin32::inject(ViewerConnection* viewer, uint32_t symbol, uint
     if (functionKey) {
         isTyped = sendFunctionKey(int(functionKey), down);
     } else {
-        int mapped = mapCharacter(character, layout, flags);
-        if (mapped == -1 && !isText && character <= 0xFFFF)
-            mapped = m_keyboard.keyOf(char16_t(character), 0);
-        if (mapped != -1 && isAccepted(mapped, character, layout)) {
-            isTyped = typeByKey(mapped, character, layout, down);
+        std::optional<Stroke> stroke = mapCharacter(character, layout, flags);
+        if (!stroke && !isText && character <= 0xFFFF)
+            stroke = Stroke::of(m_keyboard.keyOf(char16_t(character), 0));
+        if (stroke && isAccepted(*stroke, character, layout)) {
+            isTyped = typeByKey(*stroke, character, layout, down);
         } else if (isText && character <= 0x10FFFF) {
             typeByCode(character, down);
-        } else if (mapped != -1) {
-            sendKey(uint8_t(mapped), down);
+        } else if (stroke) {
+            sendKey(stroke->key, down);
         } else {
             LOGF(NSPW, WARNING, "Can't decode key %X\n", symbol);
             return;
@@ -258,33 +268,39 @@ bool KeyboardServerWin32::sendFunctionKey(int code, bool down) {
     return true;
 }
 
-int KeyboardServerWin32::mapCharacter(uint32_t character, uint16_t layout, uint32_t flags) {
+std::optional<KeyboardServerWin32::Stroke> KeyboardServerWin32::mapCharacter(uint32_t character,
+                                                                             uint16_t layout,
+                                                                             uint32_t flags) {
     constexpr uint16_t italian = 0x0410, korean = 0x0412, turkish = 0x041F;
-    constexpr int period = 190, quote = 222, shifted = Keyboard::Shift << 8;
-    const int scanned = character > 0xFFFF ? -1 : m_keyboard.keyOf(char16_t(character), layout);
-    if (scanned == -1)
-        return -1;
-    const int plain = scanned & ~(mustCheck | mustCheckLive);
+    constexpr uint8_t period = 190, quote = 222;
+    auto stroke =
+        Stroke::of(character > 0xFFFF ? -1 : m_keyboard.keyOf(char16_t(character), layout));
+    if (!stroke)
+        return std::nullopt;
     if (layout == italian && character == '.')
-        return period;
+        return Stroke{period};
     if (layout == turkish && character == 'i')
-        return quote;
+        return Stroke{quote};
     if (layout == turkish && character == 0x130)
-        return quote | shifted;
-    if (layout == korean && flags & Flags::hangul && m_keyboard.isTypingHangul())
-        return (plain ^ shifted) | mustCheckLive;
-    return layout == korean ? plain : plain | mustCheck;
+        return Stroke{quote, Keyboard::Shift};
+    stroke->mustCheck = layout != korean;
+    if (layout == korean && flags & Flags::hangul && m_keyboard.isTypingHangul()) {
+        stroke->modifiers ^= Keyboard::Shift;
+        stroke->isToggling = true;
+    }
+    return stroke;
 }
 
-bool KeyboardServerWin32::isAccepted(int mapped, uint32_t character, uint16_t layout) {
-    return !(mapped & mustCheck) ||
-           m_keyboard.characterOf(mapped & 0xFF, (mapped & modifierBits) >> 8, layout) == character;
+bool KeyboardServerWin32::isAccepted(const Stroke& stroke, uint32_t character, uint16_t layout) {
+    return !stroke.mustCheck ||
+           m_keyboard.characterOf(stroke.key, stroke.modifiers, layout) == character;
 }
 
-bool KeyboardServerWin32::typeByKey(int mapped, uint32_t character, uint16_t layout, bool down) {
-    const uint8_t key = uint8_t(mapped);
+bool KeyboardServerWin32::typeByKey(const Stroke& stroke, uint32_t character, uint16_t layout,
+                                    bool down) {
+    const uint8_t key = stroke.key;
     const uint32_t code = key | uint32_t(m_keyboard.scanCodeOf(key, layout)) << 16;
-    const int needed = (mapped & modifierBits) >> 8;
+    const int needed = stroke.modifiers;
     const int held = (isAnyDown({shift, leftShift, rightShift}) ? Keyboard::Shift : 0) |
                      (isAnyDown({control, leftControl, rightControl}) ? Keyboard::Control : 0) |
                      (isAnyDown({alt, leftAlt, rightAlt}) ? Keyboard::Alt : 0);
@@ -314,7 +330,7 @@ bool KeyboardServerWin32::typeByKey(int mapped, uint32_t character, uint16_t lay
 
     bool needsShift = needed & Keyboard::Shift;
     bool changesShift = true;
-    if (mapped & mustCheckLive) {
+    if (stroke.isToggling) {
         changesShift = m_keyboard.characterOf(key, held & Keyboard::Shift, layout) != character;
         needsShift = !needsShift;
     }

@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <initializer_list>
 #include <mutex>
+#include <optional>
 #include <set>
 
 #include "host/desktop/input.h"
@@ -34,16 +35,17 @@ public:
 
 private:
     class Modifiers;
+    struct Stroke;
 
     void inject(ViewerConnection* viewer, uint32_t symbol, uint32_t flags, bool down);
     // These say whether anything was typed.
     bool sendFunctionKey(int code, bool down);
-    bool typeByKey(int mapped, uint32_t character, uint16_t layout, bool down);
+    bool typeByKey(const Stroke& stroke, uint32_t character, uint16_t layout, bool down);
 
     void typeByCode(uint32_t character, bool down);
 
-    int mapCharacter(uint32_t character, uint16_t layout, uint32_t flags);
-    bool isAccepted(int mapped, uint32_t character, uint16_t layout);
+    std::optional<Stroke> mapCharacter(uint32_t character, uint16_t layout, uint32_t flags);
+    bool isAccepted(const Stroke& stroke, uint32_t character, uint16_t layout);
     void sendKey(uint32_t code, bool down);
     void strike(uint32_t code) {
         sendKey(code, true);

@@ -29,24 +29,31 @@ private:
     const std::shared_ptr<const std::string> m_text;
 };
 
+bool isMissing(host::ErrorCode error) {
+    return error == Error::NotFound || error == Error::PathNotFound;
+}
+
 }  // namespace
 
 struct CINIFileConfigDB::Unstored {
+    using Value = std::optional<std::string>;
+
     struct Change {
         IniEdit edit;
-        std::optional<std::string> replaced;  // what the file said instead
+        std::optional<Value> replaced;  // what the file said instead, once it could be read
 
         bool operator==(const Change&) const = default;
     };
 
-    std::vector<Change> all() const {
-        const std::lock_guard lock(mutex);
-        return changes;
+    static Value valueIn(const IniText& text, const IniEdit& edit) {
+        const auto value = text.value(edit.section, edit.key);
+        return value ? Value(*value) : std::nullopt;
     }
-    void add(const IniEdit& edit, const IniText& present) {
+
+    void add(const IniEdit& edit, const std::optional<std::string>& file) {
         Change change{edit, {}};
-        if (const auto value = present.value(edit.section, edit.key))
-            change.replaced = *value;
+        if (file)
+            change.replaced = valueIn(IniText(*file), edit);
         const std::lock_guard lock(mutex);
         std::erase_if(changes, [&](const auto& earlier) { return edit.supersedes(earlier.edit); });
         changes.push_back(std::move(change));
@@ -58,19 +65,24 @@ struct CINIFileConfigDB::Unstored {
         });
     }
 
-    // A value that somebody has stored since is newer, and stays.
-    static void make(const std::vector<Change>& changes, IniText& text) {
+    // Makes them in what the file says, and returns them. A value that somebody has stored since is
+    // newer, and stays.
+    std::vector<Change> make(IniText& text) {
+        const std::lock_guard lock(mutex);
         if (changes.empty())
-            return;
+            return {};
         const IniText present = text;
-        for (const auto& [edit, replaced] : changes) {
-            const auto value = present.value(edit.section, edit.key);
-            if (!value || value == replaced)
+        for (auto& [edit, replaced] : changes) {
+            const Value value = valueIn(present, edit);
+            if (!replaced)
+                replaced = value;
+            if (!value || value == *replaced)
                 edit(text);
         }
+        return changes;
     }
 
-    mutable std::mutex mutex;
+    std::mutex mutex;
     std::vector<Change> changes;
 };
 
@@ -99,11 +111,11 @@ IniText CINIFileConfigDB::read() const {
             "can't read " + m_file.path().path() + " -- " + host::errorText(error);
         if (error == Error::NotAllowed)
             LOG(UTIL, ERROR) << failure;
-        else if (error != Error::NotFound && error != Error::PathNotFound)
+        else if (!isMissing(error))
             throw std::runtime_error(failure);
     }
     IniText text(file ? *std::move(file) : std::string());
-    Unstored::make(m_unstored->all(), text);
+    m_unstored->make(text);
     return text;
 }
 
@@ -113,17 +125,16 @@ bool CINIFileConfigDB::change(const IniEdit& edit) {
     const host::ErrorCode error = m_file.change([&](std::string old) {
         present = old;
         IniText text(std::move(old));
-        earlier = m_unstored->all();
-        Unstored::make(earlier, text);
+        earlier = m_unstored->make(text);
         edit(text);
         return text.take();
     });
     if (error) {
         LOG(UTIL, ERROR) << "can't change " << m_file.path().path() << " -- "
                          << host::errorText(error);
-        if (auto file = m_file.read(); !present && file)
-            present = *std::move(file);
-        m_unstored->add(edit, IniText(present.value_or("")));
+        if (auto file = m_file.read(); !present && (file || isMissing(file.code())))
+            present = file ? *std::move(file) : "";
+        m_unstored->add(edit, present);
     } else if (!earlier.empty()) {
         m_unstored->remove(earlier);
     }

@@ -174,6 +174,20 @@ TEST_F(IniFileTest, remembersWhatItCantStoreYet) {
     EXPECT_EQ(section->getValue("x"), "5");
 }
 
+TEST_F(IniFileTest, remembersWhatItChangedWhileTheFileCouldntBeRead) {
+    CINIFileConfigDB db(m_path), other(m_path);
+    db.setValue("a", "0");
+    const std::string hidden = m_host.path() + "hidden";
+    std::filesystem::rename(m_path.path(), hidden);
+    std::filesystem::create_directory(m_path.path());
+    EXPECT_FALSE(db.setValue("a", "1"));
+    std::filesystem::remove(m_path.path());
+    std::filesystem::rename(hidden, m_path.path());
+    EXPECT_EQ(db.getValue("a"), "1");
+    other.setValue("a", "2");
+    EXPECT_EQ(db.getValue("a"), "2");
+}
+
 TEST_F(IniFileTest, whatItRemembersYieldsToNewerValues) {
     CINIFileConfigDB db(m_path), other(m_path);
     db.setValue("a", "0");

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include <filesystem>
 #include <fstream>
 
 #include "config/testing.h"
@@ -18,11 +19,24 @@ class SiteFile : public testing::Test {
 protected:
     SiteFile() { vorlaSign({"keys", m_machine.path() + "keys"}); }
 
-    static void vorlaSign(std::vector<std::string> arguments) {
+    static bool vorlaSign(std::vector<std::string> arguments) {
         arguments.insert(arguments.begin(),
                          getenv("VORLA_SOURCE") + std::string("/tools/vorla-sign"));
         const auto done = host::run(arguments);
-        ASSERT_TRUE(done && done->exitCode == 0);
+        return done && done->exitCode == 0;
+    }
+    // Whether the tool writes such settings. The last of a name counts.
+    bool sign(const std::string& privateKey, const std::vector<std::string>& more = {}) const {
+        std::vector<std::string> arguments = {"site",
+                                              m_machine.path() + "keys/" + privateKey,
+                                              m_file,
+                                              "COMPANY=acme",
+                                              "PRODUCT=tolvane",
+                                              "HOSTS=a.example:443/b.example:443",
+                                              "WWWHOST=a.example",
+                                              "ACCEPT_CODE_SIGNING_CERT_SUBJECTS=/O=Acme;"};
+        arguments.insert(arguments.end(), more.begin(), more.end());
+        return vorlaSign(arguments);
     }
     // The bytes in a PEM file.
     std::string key(const std::string& name) const {
@@ -42,27 +56,44 @@ protected:
 };
 
 TEST_F(SiteFile, fillsTheTable) {
-    vorlaSign({"site", m_machine.path() + "keys/site.key", m_file, "COMPANY=Acme; \\ Söhne",
-               "HOSTS=a.example/b.example", "--authorities",
-               m_machine.path() + "keys/publisher.pem"});
+    ASSERT_TRUE(sign("site.key", {"NOTE=Acme; \\ Söhne", "--authorities",
+                                  m_machine.path() + "keys/publisher.pem"}));
     m_site.set("OLD", "1");
     signals::has_slots receiver;
     std::map<std::string, std::string> emitted;
     siteSettingsLoaded().connect(&receiver, [&](const auto& settings) { emitted = settings; });
 
     loadSiteSettings(m_file, key("site.pem"));
-    EXPECT_EQ(getSiteSetting("COMPANY"), "Acme; \\ Söhne");
-    EXPECT_EQ(getSiteSetting("HOSTS"), "a.example/b.example");
+    EXPECT_EQ(getSiteSetting("NOTE"), "Acme; \\ Söhne");
+    EXPECT_EQ(getSiteSetting("HOSTS"), "a.example:443/b.example:443");
     EXPECT_EQ(escapedTextToVector(getSiteSetting("CACERT")), std::vector{key("publisher.pem")});
     EXPECT_EQ(getSiteSetting("OLD", "gone"), "gone");
-    EXPECT_EQ(emitted.size(), 3u);
+    EXPECT_EQ(emitted.size(), 7u);
+}
+
+TEST_F(SiteFile, isNotWrittenWithWhatNoAgentCanUse) {
+    for (const char* setting :
+         {"COMPANY=Müller & Söhne", "COMPANY=Acme, Inc.", "COMPANY=", "PRODUCT=client",
+          "HOSTS=a.example", "HOSTS=a.example:0", "HOSTS=a.example:443, b.example:443",
+          "HOSTS=a.example:443/ b.example:443", "WWWHOST=https://a.example",
+          "ACCEPT_CODE_SIGNING_CERT_SUBJECTS=O=Acme",
+          "ACCEPT_CODE_SIGNING_CERT_SUBJECTS=/O=Acme, Inc.",
+          "ACCEPT_CODE_SIGNING_CERT_SUBJECTS=/O=Acme A/S", "IPv6=1"})
+        EXPECT_FALSE(sign("site.key", {setting})) << setting;
+    EXPECT_FALSE(sign("site.key", {"--authorities", m_machine.path() + "keys/site.pem"}));
+    EXPECT_FALSE(std::filesystem::exists(m_file));
+    EXPECT_TRUE(sign("site.key", {"ACCEPT_CODE_SIGNING_CERT_SUBJECTS=|O=Acme A/S", "IPV6=1",
+                                  "HOSTS=[fe80::1]:443"}));
+
+    const std::string keys = m_machine.path() + "new keys";
+    for (const char* name : {"Acme, Inc.", "a=b", "Müller", " Acme"})
+        EXPECT_FALSE(vorlaSign({"keys", keys, "--publisher", name})) << name;
 }
 
 TEST_F(SiteFile, isRefusedUnlessTheKeysOwnerWroteIt) {
-    const std::string keys = m_machine.path() + "keys/";
-    vorlaSign({"site", keys + "publisher.key", m_file, "COMPANY=Acme"});
+    ASSERT_TRUE(sign("publisher.key"));
     const std::string foreign = host::contentOf(m_file);
-    vorlaSign({"site", keys + "site.key", m_file, "COMPANY=Acme"});
+    ASSERT_TRUE(sign("site.key"));
     const std::string content = host::contentOf(m_file);
     const size_t text = content.find('\n') + 1;
 
@@ -79,7 +110,7 @@ TEST_F(SiteFile, isRefusedUnlessTheKeysOwnerWroteIt) {
     EXPECT_THAT(failure(content + ";QA=1"), HasSubstr("have been changed"));
     EXPECT_EQ(getSiteSetting("COMPANY"), "");
     EXPECT_EQ(failure(content), "");
-    EXPECT_EQ(getSiteSetting("COMPANY"), "Acme");
+    EXPECT_EQ(getSiteSetting("COMPANY"), "acme");
 
     EXPECT_THROW(loadSiteSettings(m_machine.path() + "missing"), std::runtime_error);
 }

@@ -155,6 +155,24 @@ void cleanUp(const CPath& dump) {
     CFile::remove(dump);
 }
 
+// Those of crashes that nobody could report, as this program didn't start then for instance.
+void removeOldDumps(const CPath& dump) {
+    constexpr auto longestReport = 10min;
+    std::error_code error;
+    for (std::filesystem::directory_iterator entry(dump.getDirectory(true), error), end;
+         !error && entry != end; entry.increment(error)) {
+        const std::filesystem::path& file = entry->path();
+        std::error_code isGone;
+        const bool isOurs = file.extension() == ".dmp" && file.stem().string().find_first_not_of(
+                                                              "0123456789") == std::string::npos;
+        if (isOurs &&
+            std::filesystem::file_time_type::clock::now() - entry->last_write_time(isGone) >
+                longestReport &&
+            !isGone)
+            CFile::remove(file.string());
+    }
+}
+
 }  // namespace
 
 void reportCrash(const CPath& dump) {
@@ -165,6 +183,7 @@ void reportCrash(const CPath& dump) {
     }
     try {
         cleanUp(dump);
+        removeOldDumps(dump);
     } catch (const std::exception& error) {
         LOG(NONE, ERROR) << "exception in -sendcrash cleanup -- " << error.what();
         CFile::remove(dump);

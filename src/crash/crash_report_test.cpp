@@ -121,6 +121,19 @@ TEST_F(CrashReport, goesToNobodyElse) {
     EXPECT_THAT(requestsAfterCrash(), IsEmpty());
 }
 
+TEST_F(CrashReport, removesDumpsThatWereNeverSent) {
+    const auto before = std::filesystem::file_time_type::clock::now();
+    for (const std::string name : {"1234", "5678", "other"}) {
+        std::ofstream(path(name + ".dmp")) << "memory";
+        std::filesystem::last_write_time(path(name + ".dmp"),
+                                         before - (name == "5678" ? 1min : 1h));
+    }
+    requestsAfterCrash();
+    EXPECT_FALSE(CPath::existsPath(path("1234.dmp")));
+    EXPECT_TRUE(CPath::existsPath(path("5678.dmp"))) << "somebody may be about to send it";
+    EXPECT_TRUE(CPath::existsPath(path("other.dmp")));
+}
+
 TEST_F(CrashReport, keepsTheLastDumpOnRequest) {
     CRegistryConfigDB(host::Hive::LocalMachine, "SOFTWARE\\Olvane", CRegistryConfigDB::Writable)
         .setInt("DisableCrashdumpCleanup", 1);

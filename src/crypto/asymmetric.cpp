@@ -32,9 +32,9 @@ Key decodePublicKey(const std::string& bytes) {
 
 class RsaVerifyStream : public VerifyStream {
 public:
-    RsaVerifyStream(const EVP_MD* digest, const util::Buffer& signature, EVP_PKEY* key)
-        : m_signature(signature), m_context(EVP_MD_CTX_new()) {
-        if (EVP_DigestVerifyInit(m_context.get(), nullptr, digest, nullptr, key) <= 0)
+    RsaVerifyStream(hash::Algorithm algorithm, const util::Buffer& signature, EVP_PKEY* key)
+        : VerifyStream(algorithm), m_signature(signature), m_context(EVP_MD_CTX_new()) {
+        if (EVP_DigestVerifyInit(m_context.get(), nullptr, digestFor(algorithm), nullptr, key) <= 0)
             util::throwOpenSSLErrors("failed initialize digest-verify for verifying with RSA");
     }
 
@@ -65,10 +65,20 @@ private:
 }  // namespace
 
 std::tuple<std::string, security::SecureBuffer> Engine::createRSAKeyPair(unsigned bits) const {
-    const Key key(EVP_RSA_gen(bits));
-    if (!key)
-        util::throwOpenSSLErrors("failed to generate RSA keypair of " + std::to_string(bits) +
+    const auto fail = [bits](const std::string& step) {
+        util::throwOpenSSLErrors("failed to " + step + " RSA keypair of " + std::to_string(bits) +
                                  " bits");
+    };
+    const Owned<EVP_PKEY_CTX, EVP_PKEY_CTX_free> context(
+        EVP_PKEY_CTX_new_id(EVP_PKEY_RSA, nullptr));
+    if (EVP_PKEY_keygen_init(context.get()) <= 0)
+        fail("init pctx when generating");
+    if (EVP_PKEY_CTX_set_rsa_keygen_bits(context.get(), int(bits)) <= 0)
+        fail("configure the number of bits when generating");
+    EVP_PKEY* generated = nullptr;
+    if (EVP_PKEY_generate(context.get(), &generated) <= 0)
+        fail("generate");
+    const Key key(generated);
     security::LockedVector<char> privateKey(i2d_PrivateKey(key.get(), nullptr));
     auto* at = reinterpret_cast<unsigned char*>(privateKey.data());
     i2d_PrivateKey(key.get(), &at);
@@ -78,7 +88,7 @@ std::tuple<std::string, security::SecureBuffer> Engine::createRSAKeyPair(unsigne
 
 std::unique_ptr<hash::Stream> Engine::createSignStream(
     hash::Algorithm algorithm, const security::SecureBuffer& privateKey) const {
-    const EVP_MD* digest = digestFor(algorithm);
+    digestFor(algorithm);
     const security::LockedVector<char> clear = privateKey.data();
     const auto decodeRsa = [](EVP_PKEY** key, const unsigned char** bytes, long size) {
         return d2i_PrivateKey(EVP_PKEY_RSA, key, bytes, size);
@@ -86,14 +96,14 @@ std::unique_ptr<hash::Stream> Engine::createSignStream(
     const Key key = host::openssl::decode<Key>(+decodeRsa, {clear.data(), clear.size()});
     if (!key)
         util::throwOpenSSLErrors("failed to decode RSA private key for signing with RSA");
-    return std::make_unique<SignStream>(digest, key.get(), "signing with RSA");
+    return std::make_unique<SignStream>(algorithm, key.get(), "signing with RSA");
 }
 
 std::unique_ptr<VerifyStream> Engine::createVerifyStream(hash::Algorithm algorithm,
                                                          const util::Buffer& signature,
                                                          const std::string& publicKey) const {
-    const EVP_MD* digest = digestFor(algorithm);
-    return std::make_unique<RsaVerifyStream>(digest, signature, decodePublicKey(publicKey).get());
+    return std::make_unique<RsaVerifyStream>(algorithm, signature,
+                                             decodePublicKey(publicKey).get());
 }
 
 bool Engine::verifySignature(const void* data, size_t length, hash::Algorithm algorithm,

@@ -15,9 +15,17 @@ class VerifyStream {
 public:
     virtual ~VerifyStream() = default;
 
+    hash::Algorithm algorithm() const { return m_algorithm; }
+
     virtual VerifyStream& update(const void* data, size_t length) = 0;
     // Gives the same answer each time; what comes after the first call doesn't count.
     virtual bool verify() = 0;
+
+protected:
+    explicit VerifyStream(hash::Algorithm algorithm) : m_algorithm(algorithm) {}
+
+private:
+    const hash::Algorithm m_algorithm;
 };
 
 class Engine {

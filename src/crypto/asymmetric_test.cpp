@@ -79,8 +79,10 @@ TEST_F(Signature, needsAKey) {
                 StartsWith("failed to decode RSA private key for signing with RSA : ("));
     EXPECT_EQ(failureOf([&] { engine().createSignStream(Algorithm(7), m_private); }),
               "unimplemented digest algorithm (7)");
-    EXPECT_THAT(failureOf([] { engine().createRSAKeyPair(16); }),
-                StartsWith("failed to generate RSA keypair of 16 bits : ("));
+    EXPECT_THAT(
+        failureOf([] { engine().createRSAKeyPair(16); }),
+        StartsWith("failed to configure the number of bits when generating RSA keypair of 16 "
+                   "bits : ("));
 }
 
 }  // namespace

@@ -34,21 +34,6 @@ bool hasLoneQuote(std::string_view value) {
     return false;
 }
 
-bool isValid(const NameAttributes& attributes) {
-    bool valid = true;
-    for (const auto& [attribute, value] : attributes) {
-        if (!isOID(attribute) && attribute.find('.') != attribute.npos) {
-            LOG(UTIL, ERROR) << "Invalid attribute: " << attribute << '.';
-            valid = false;
-        }
-        if (hasLoneQuote(value)) {
-            LOG(UTIL, ERROR) << "Invalid value: " << value << '.';
-            valid = false;
-        }
-    }
-    return valid;
-}
-
 }  // namespace
 
 NameAttributes DNParser::parse() {
@@ -71,6 +56,25 @@ NameAttributes DNParser::parse() {
     return isValid(attributes) ? attributes : NameAttributes();
 }
 
+bool DNParser::isValid(const NameAttributes& attributes) const {
+    bool valid = true;
+    for (const auto& [attribute, value] : attributes) {
+        if (!isOID(attribute) && attribute.find('.') != attribute.npos) {
+            LOG(UTIL, ERROR) << "Invalid attribute: " << attribute << '.';
+            if (m_listener)
+                m_listener->invalidAttribute(attribute);
+            valid = false;
+        }
+        if (hasLoneQuote(value)) {
+            LOG(UTIL, ERROR) << "Invalid value: " << value << '.';
+            if (m_listener)
+                m_listener->invalidValue(value);
+            valid = false;
+        }
+    }
+    return valid;
+}
+
 void DNParser::skipSeparators() {
     const char skipped[] = {' ', '\r', '\n', m_text[0]};
     m_position =
@@ -85,6 +89,8 @@ std::string DNParser::readAttribute() {
         unableToParse(at(m_position), m_position);
     if (m_position == m_text.size()) {
         LOG(UTIL, ERROR) << "Invalid name: " << m_text << '.';
+        if (m_listener)
+            m_listener->invalidName();
         throw SyntaxError();
     }
     return m_text.substr(start, m_position - start);
@@ -119,5 +125,7 @@ std::string DNParser::readValue() {
 void DNParser::unableToParse(char character, size_t position) const {
     LOG(UTIL, ERROR) << "Unable to parse name: " << m_text << " char: " << character
                      << " at: " << position << '.';
+    if (m_listener)
+        m_listener->unableToParse(character, position);
     throw SyntaxError();
 }

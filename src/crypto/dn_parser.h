@@ -8,12 +8,24 @@
 // The attributes of a certificate's subject, in order: {"O", "Org"}, {"CN", "Name"}.
 using NameAttributes = std::vector<std::pair<std::string, std::string>>;
 
+// Is told what is wrong with a name, after the log.
+class DNParserListener {
+public:
+    virtual ~DNParserListener() = default;
+
+    virtual void invalidName() = 0;
+    virtual void unableToParse(char character, size_t position) = 0;
+    virtual void invalidAttribute(const std::string& attribute) = 0;
+    virtual void invalidValue(const std::string& value) = 0;
+};
+
 // Reads a name such as "/C=US/O=Org/CN=Name" from the settings. The first character is always the
 // separator. It may stand in a value between double quotes or behind a "\"; the quotes vanish,
 // the "\" doesn't.
 class DNParser {
 public:
-    explicit DNParser(std::string_view text) : m_text(text) {}
+    explicit DNParser(std::string_view text, DNParserListener* listener = nullptr)
+        : m_text(text), m_listener(listener) {}
 
     // Nothing when anything is wrong, which is logged. An attribute "oid." with nothing behind it
     // throws std::out_of_range.
@@ -26,8 +38,10 @@ private:
     void skipSeparators();
     std::string readAttribute();
     std::string readValue();
+    bool isValid(const NameAttributes& attributes) const;
     [[noreturn]] void unableToParse(char character, size_t position) const;
 
     const std::string m_text;
+    DNParserListener* const m_listener;
     size_t m_position = 0;
 };

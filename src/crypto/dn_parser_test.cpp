@@ -39,8 +39,18 @@ TEST(DNParser, saysWhatIsWrong) {
     const tavlo::TestLog log;
     log.configure(
         "[tavlo/a]\noutput=agent.log\ncategory.UTIL=Error\nannouncements=0\ninclude_prefix=0\n");
+    struct : DNParserListener {
+        void invalidName() override { told += "name "; }
+        void unableToParse(char character, size_t position) override {
+            told += character + std::to_string(position) + ' ';
+        }
+        void invalidAttribute(const std::string& attribute) override { told += attribute + ' '; }
+        void invalidValue(const std::string& value) override { told += value + ' '; }
+        std::string told;
+    } listener;
     for (const char* text : {"/C", "/C_D=x", "/O=\"Org\"x/C=US", "/a.b=x/O=a\"b", ""})
-        DNParser(text).parse();
+        DNParser(text, &listener).parse();
+    EXPECT_EQ(listener.told, "name _2 x7 a.b a\"b ");
     EXPECT_THAT(log.lines(),
                 ElementsAre("Invalid name: /C.", "Unable to parse name: /C_D=x char: _ at: 2.",
                             "Unable to parse name: /O=\"Org\"x/C=US char: x at: 7.",

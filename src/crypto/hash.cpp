@@ -12,7 +12,8 @@ namespace {
 
 class DigestStream : public Stream {
 public:
-    explicit DigestStream(const EVP_MD* digest) : m_context(EVP_MD_CTX_new()) {
+    explicit DigestStream(Algorithm algorithm) : Stream(algorithm), m_context(EVP_MD_CTX_new()) {
+        const EVP_MD* const digest = knownEvpDigest(algorithm);
         if (EVP_DigestInit_ex(m_context.get(), digest, nullptr) != 1)
             util::throwOpenSSLErrors(std::string("failed to initialize ") +
                                      EVP_MD_get0_name(digest) + " digest algorithm");
@@ -35,8 +36,16 @@ private:
 
 }  // namespace
 
+size_t Stream::hashSize() const {
+    return Engine::hashSize(m_algorithm);
+}
+
+size_t Stream::blockSize() const {
+    return Engine::blockSize(m_algorithm);
+}
+
 std::unique_ptr<Stream> Engine::createStream(Algorithm algorithm) const {
-    return std::make_unique<DigestStream>(knownEvpDigest(algorithm));
+    return std::make_unique<DigestStream>(algorithm);
 }
 
 util::Buffer Engine::digest(Algorithm algorithm, const void* data, size_t length) const {

@@ -24,6 +24,10 @@ class Stream {
 public:
     virtual ~Stream() = default;
 
+    Algorithm algorithm() const { return m_algorithm; }
+    size_t hashSize() const;
+    size_t blockSize() const;
+
     Stream& update(const void* data, size_t length) {
         if (m_result.empty())
             process(data, length);
@@ -36,10 +40,13 @@ public:
     }
 
 protected:
+    explicit Stream(Algorithm algorithm) : m_algorithm(algorithm) {}
+
     virtual void process(const void* data, size_t length) = 0;
     virtual util::Buffer finish() = 0;
 
 private:
+    const Algorithm m_algorithm;
     util::Buffer m_result;
 };
 

@@ -39,6 +39,8 @@ TEST(Hash, ofEachAlgorithm) {
 
 TEST(Hash, staysTheSameOnceItIsTaken) {
     const auto stream = crypto::hash::engine().createStream(Algorithm::SHA1);
+    EXPECT_EQ(std::tuple(stream->algorithm(), stream->hashSize(), stream->blockSize()),
+              std::tuple(Algorithm::SHA1, 20u, 64u));
     stream->update("a", 1).update("bc", 2);
     EXPECT_EQ(stream->final().toHex(), "a9993e364706816aba3e25717850c26c9cd0d89d");
     EXPECT_EQ(stream->update("d", 1).final().toHex(), "a9993e364706816aba3e25717850c26c9cd0d89d");

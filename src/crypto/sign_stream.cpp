@@ -8,9 +8,10 @@
 
 namespace crypto {
 
-SignStream::SignStream(const EVP_MD* digest, EVP_PKEY* key, std::string purpose)
-    : m_purpose(std::move(purpose)), m_context(EVP_MD_CTX_new()) {
-    if (EVP_DigestSignInit(m_context.get(), nullptr, digest, nullptr, key) <= 0)
+SignStream::SignStream(hash::Algorithm algorithm, EVP_PKEY* key, std::string purpose)
+    : Stream(algorithm), m_purpose(std::move(purpose)), m_context(EVP_MD_CTX_new()) {
+    if (EVP_DigestSignInit(m_context.get(), nullptr, hash::evpDigestFor(algorithm), nullptr, key) <=
+        0)
         util::throwOpenSSLErrors("failed initialize digest-sign for " + m_purpose);
 }
 

@@ -10,8 +10,8 @@ namespace crypto {
 // Signs what it is given: with an RSA key, or with the shared key of an HMAC.
 class SignStream : public hash::Stream {
 public:
-    // Errors name what it does, such as "signing with RSA".
-    SignStream(const EVP_MD* digest, EVP_PKEY* key, std::string purpose);
+    // The algorithm is a known one. Errors name what it does, such as "signing with RSA".
+    SignStream(hash::Algorithm algorithm, EVP_PKEY* key, std::string purpose);
 
 private:
     void process(const void* data, size_t length) override;

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "crypto/dn_parser.h"
+#include "crypto/hash.h"
 #include "host/openssl.h"
 #include "log/log.h"
 #include "platform/environment.h"
@@ -66,16 +67,41 @@ Subject subjectOf(const X509* certificate) {
 
 }  // namespace
 
+SignedCodePublisher SignedCodePublisher::withKey(std::string sha1) {
+    SignedCodePublisher publisher;
+    publisher.m_keyHash = std::move(sha1);
+    return publisher;
+}
+
 bool SignedCodePublisher::IsThisSigner(const std::string& certificate) const {
     TRACE(UTIL, DBG1, "SignedCodePublisher::IsThisSigner");
-    LOG(UTIL, DBG1) << "Checking for signature matching subject: [" << m_subject << ']';
     const host::openssl::ErrorScope errors;
     const auto signer = host::openssl::decode<Certificate>(d2i_X509, certificate);
     if (!signer) {
         LOG(UTIL, ERROR) << "Unable to get the name from Certificate from the file.";
         return false;
     }
-    const Subject subject = subjectOf(signer.get());
+    return m_keyHash ? verifyKeySHA1Hash(*signer) : verifySubjectDN(*signer);
+}
+
+bool SignedCodePublisher::verifyKeySHA1Hash(const X509& certificate) const {
+    using crypto::hash::Algorithm;
+    TRACE(UTIL, DBG1, "SignedCodePublisher::verifyKeySHA1Hash");
+    if (m_keyHash->size() != crypto::hash::Engine::hashSize(Algorithm::SHA1)) {
+        LOG(UTIL, ERROR)
+            << "SHA1 Hash of Key failed validate because the given hash is not 20 bytes";
+        return false;
+    }
+    const std::string key =
+        host::openssl::encode<X509_PUBKEY>(i2d_X509_PUBKEY, X509_get_X509_PUBKEY(&certificate));
+    const auto hash = crypto::hash::engine().digest(Algorithm::SHA1, key.data(), key.size());
+    return std::string(hash.begin(), hash.end()) == *m_keyHash;
+}
+
+bool SignedCodePublisher::verifySubjectDN(const X509& certificate) const {
+    TRACE(UTIL, DBG1, "SignedCodePublisher::verifySubjectDN");
+    LOG(UTIL, DBG1) << "Checking for signature matching subject: [" << m_subject << ']';
+    const Subject subject = subjectOf(&certificate);
     LOG(UTIL, DBG1) << "CertGetName Subject X500 string  -> [" << subject.text << ']';
     if (!subject.isClear) {
         LOG(UTIL, ERROR) << "Failed to parse the Certificate Subject [" << subject.text << "].";

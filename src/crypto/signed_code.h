@@ -1,8 +1,9 @@
 #pragma once
 
+#include <optional>
 #include <string>
-#include <string_view>
 
+#include "host/openssl.h"
 #include "host/trust/publisher_signature.h"
 
 // Somebody whose programs are accepted.
@@ -11,11 +12,19 @@ public:
     // Attributes of his certificate's subject as DNParser reads them. All of them must be there,
     // letter by letter; the certificate may have more. An empty or malformed text is nobody.
     explicit SignedCodePublisher(std::string subject) : m_subject(std::move(subject)) {}
+    // Whoever has the key with this SHA-1: 20 bytes, of its binary form (SubjectPublicKeyInfo).
+    static SignedCodePublisher withKey(std::string sha1);
 
     bool IsThisSigner(const std::string& certificate) const;  // DER
 
 private:
+    SignedCodePublisher() = default;
+
+    bool verifyKeySHA1Hash(const X509& certificate) const;
+    bool verifySubjectDN(const X509& certificate) const;
+
     std::string m_subject;
+    std::optional<std::string> m_keyHash;
 };
 
 // Whether a program or installer comes from a publisher that we know. To be trusted isn't enough
@@ -31,7 +40,8 @@ public:
     explicit SignedCode(int file);  // opened, so that the file which is checked can be the one run
 
     bool isSigned() const;  // also when the signature isn't good
-    bool isTrusted() const { return m_signature.trust == host::Error::None; }
+    bool isTrusted() const { return trust() == host::Error::None; }
+    host::ErrorCode trust() const { return m_signature.trust; }
     bool HasSignatureFromPublisher(const SignedCodePublisher& publisher) const;
 
 private:

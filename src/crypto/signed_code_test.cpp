@@ -52,6 +52,21 @@ TEST_F(SignedCodeTest, isAcceptedFromExpectedPublishers) {
     EXPECT_FALSE(isFrom("/O=Org"));
 }
 
+TEST_F(SignedCodeTest, isAcceptedFromTheOwnerOfAKey) {
+    sign("/O=Org");
+    const std::string key = m_certificates.run({"sh", "-c",
+                                                "openssl x509 -noout -pubkey -in $0 | openssl pkey "
+                                                "-pubin -outform DER | openssl sha1 -binary",
+                                                m_certificates.pem("publisher")});
+    const auto isFromOwner = [&](const std::string& sha1) {
+        return SignedCode(m_installer)
+            .HasSignatureFromPublisher(SignedCodePublisher::withKey(sha1));
+    };
+    EXPECT_TRUE(isFromOwner(key));
+    EXPECT_FALSE(isFromOwner(std::string(20, 'x')));
+    EXPECT_FALSE(isFromOwner(key.substr(1)));
+}
+
 TEST_F(SignedCodeTest, isRefusedWhenItsSubjectCanBeReadInTwoWays) {
     for (const char* subject : {"/CN=x, O=Org", "/O=Org/CN=a=b", "/O=Org/CN=a,b", "/O=Org+CN=x"}) {
         sign(subject);

@@ -2,17 +2,23 @@
 
 #include <fcntl.h>
 #include <poll.h>
+#include <sys/fsuid.h>
 #include <sys/mman.h>
 #include <sys/syscall.h>
 #include <ucontext.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <array>
 #include <charconv>
 #include <csignal>
 #include <random>
 #include <string>
 #include <vector>
+
+// Of the dynamic linker: where the first thread's stack begins. Above it lie the program's
+// arguments and environment, which may hold passwords.
+extern "C" void* __libc_stack_end;
 
 // The handler runs in a process whose heap and locks may be broken. It only makes system calls,
 // on what was prepared before.
@@ -65,6 +71,11 @@ private:
     int m_file;  // the process ends soon
 };
 
+size_t sizeOfStack(uintptr_t from) {
+    const auto end = reinterpret_cast<uintptr_t>(__libc_stack_end);
+    return from < end ? std::min(end - from, mostOfStack) : mostOfStack;
+}
+
 void writeDump(int signal, const siginfo_t& info, const mcontext_t& context) {
 #ifdef __x86_64__
     const auto& registers = context.gregs;
@@ -82,7 +93,8 @@ void writeDump(int signal, const siginfo_t& info, const mcontext_t& context) {
     dump.copy("/proc/self/maps");
     dump << "stack, bytes from " << stack << ":\n";
     // One that was used up has left its memory.
-    for (int i = 0; i < 16 && !dump.write(reinterpret_cast<const void*>(stack), mostOfStack); ++i) {
+    for (int i = 0; i < 16 && !dump.write(reinterpret_cast<const void*>(stack), sizeOfStack(stack));
+         ++i) {
         stack = (stack | (pageSize - 1)) + 1;
         dump << "missing; from " << stack << ":\n";
     }
@@ -128,6 +140,9 @@ void handle(int signal, siginfo_t* info, void* context) {
     static std::atomic_flag isHandled;
     while (isHandled.test_and_set())
         pause();  // another thread was first and will end the process
+    // The thread may act for a user, who can neither write the dump nor read it.
+    setfsgid(getegid());
+    setfsuid(geteuid());
     writeDump(signal, *info, static_cast<const ucontext_t*>(context)->uc_mcontext);
     upload();
     _exit(128 + signal);

@@ -13,7 +13,9 @@
 #include <sstream>
 #include <thread>
 
+#include "host/process.h"
 #include "host/testing.h"
+#include "host/user.h"
 
 namespace fs = std::filesystem;
 
@@ -80,6 +82,11 @@ TEST_F(Crash, leavesADumpAndTellsTheUploader) {
              }).join();
          }},
         {SIGABRT, std::abort},
+        {SIGSEGV,
+         [] {
+             const host::ActingAs acting(host::User{1000, 1000, "anna", "/", ""});
+             writeNowhere();
+         }},
     };
     for (const auto& [signal, body] : cases) {
         const int status = statusAfter(true, body);
@@ -93,12 +100,21 @@ TEST_F(Crash, leavesADumpAndTellsTheUploader) {
         EXPECT_TRUE(dump.starts_with(first.str())) << dump.substr(0, 100);
         EXPECT_NE(dump.find("/host-crash-test"), dump.npos);
         EXPECT_GT(dump.size() - dump.find("\nstack, bytes from 0x"), 1000u);
+        EXPECT_EQ(dump.find("PATH=/"), dump.npos) << "the environment";
         struct stat file;
         ASSERT_EQ(stat(path("dump").c_str(), &file), 0);
         EXPECT_EQ(file.st_mode & 0777, 0600u);
         fs::remove(path("told"));
         fs::remove(path("dump"));
     }
+}
+
+TEST_F(Crash, tellsWhereTheProgramWas) {
+    statusAfter(true, writeNowhere);
+    const auto named = host::run({std::string(getenv("VORLA_SOURCE")) + "/tools/name-functions",
+                                  path("dump"), getenv("VORLA_PROGRAMS")});
+    ASSERT_TRUE(named);
+    EXPECT_NE(named->text.find("::writeNowhere() +0x"), std::string::npos) << named->text;
 }
 
 TEST_F(Crash, takesItsCourseWhileDisabled) {

@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <sys/stat.h>
+#include <sys/xattr.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -72,11 +73,42 @@ ErrorCode writeAll(int file, std::string_view content) {
     return Error::None;
 }
 
-// Gives a new file the mode and the owner of the one that it replaces.
-ErrorCode copyAccess(const struct stat& old, int file) {
-    if (currentUid() == 0 && fchown(file, old.st_uid, old.st_gid) != 0)
+// Gives a new file the owner of the one that it replaces, and nobody more rights than he had.
+ErrorCode copyAccess(const std::string& path, const struct stat& old, int file) {
+    const bool isRoot = currentUid() == 0;
+    const bool isSameGroup = fchown(file, isRoot ? old.st_uid : uid_t(-1), old.st_gid) == 0;
+    if (isRoot && !isSameGroup)
         return fromErrno(errno);
-    return fchmod(file, old.st_mode & 0777) == 0 ? 0 : fromErrno(errno);
+    // Where single users have rights of their own, the mode shows the most that any of them has as
+    // the group's. The folder may have given some to the new file, too.
+    constexpr auto list = "system.posix_acl_access";
+    char rights[4096];
+    const ssize_t size = getxattr(path.c_str(), list, rights, sizeof rights);
+    if (size > 0 && isSameGroup)
+        return fsetxattr(file, list, rights, size_t(size), 0) == 0 ? 0 : fromErrno(errno);
+    fremovexattr(file, list);
+    return fchmod(file, old.st_mode & (isSameGroup ? 0777 : 0707)) == 0 ? 0 : fromErrno(errno);
+}
+
+// The file that a name stands for, see replaceFile().
+std::string behindLinks(std::string path) {
+    constexpr int mostLinks = 40;  // as the system has it
+    struct stat status;
+    for (int i = 0; i < mostLinks && lstat(path.c_str(), &status) == 0 && S_ISLNK(status.st_mode) &&
+                    (status.st_uid == 0 || status.st_uid == currentUid());
+         ++i) {
+        std::error_code error;
+        const fs::path next = fs::read_symlink(path, error);
+        if (error)
+            break;
+        path = fs::path(path).parent_path() / next;
+    }
+    return path;
+}
+
+std::string folderOf(const std::string& path) {
+    const std::string parent = path.substr(0, path.rfind('/') + 1);
+    return parent.empty() ? "." : parent;
 }
 
 }  // namespace
@@ -148,15 +180,15 @@ bool isPrivateFolder(const std::string& path) {
 }
 
 ErrorCode replaceFile(std::string_view path, std::string_view content, const AccessRule& rule) {
-    const std::string target(path);
-    const std::string parent = target.substr(0, target.rfind('/') + 1);
-    const std::string directory = parent.empty() ? "." : parent;
-    const std::string temporary = parent + temporaryName();
+    const std::string target = behindLinks(std::string(path));
+    const std::string directory = folderOf(target);
+    const std::string temporary = directory + "/" + temporaryName();
 
     struct stat old;
-    const bool replaces = lstat(target.c_str(), &old) == 0 && S_ISREG(old.st_mode);
+    const bool isThere = lstat(target.c_str(), &old) == 0;
+    const bool replaces = isThere && S_ISREG(old.st_mode);
     // Nobody may open the file before its rule holds.
-    const mode_t mode = rule.isDefault() && !replaces ? 0666 : 0600;
+    const mode_t mode = rule.isDefault() && !isThere ? 0666 : 0600;
 
     // Without a name until it is complete, so that a process killed while it writes leaves no half
     // file behind. Some network file systems can't do that.
@@ -167,8 +199,8 @@ ErrorCode replaceFile(std::string_view path, std::string_view content, const Acc
     if (!file)
         return fromErrno(errno);
 
-    ErrorCode error =
-        rule.isDefault() ? (replaces ? copyAccess(old, file.get()) : 0) : rule.applyTo(file.get());
+    ErrorCode error = rule.isDefault() ? (replaces ? copyAccess(target, old, file.get()) : 0)
+                                       : rule.applyTo(file.get());
     if (!error)
         error = writeAll(file.get(), content);
     if (!error && fsync(file.get()) != 0)
@@ -182,18 +214,18 @@ ErrorCode replaceFile(std::string_view path, std::string_view content, const Acc
     return error;
 }
 
-Result<FileLock> FileLock::take(std::string_view path, Wait wait) {
-    const std::string name(path);
-    Descriptor file(
-        open(name.c_str(), O_CREAT | O_RDWR | O_CLOEXEC | O_NOFOLLOW | O_NONBLOCK, 0600));
-    if (!file)
-        return Failure{fromErrno(errno)};
+void syncFolderOf(std::string_view path) {
+    const std::string folder = folderOf(behindLinks(std::string(path)));
+    const Descriptor opened(open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    fsync(opened.get());
+}
 
+ErrorCode lockFile(int file, const Wait& wait) {
     struct flock whole = {};
-    whole.l_type = F_WRLCK;
+    whole.l_type = (fcntl(file, F_GETFL) & O_ACCMODE) == O_RDONLY ? F_RDLCK : F_WRLCK;
     ErrorCode error = Error::None;
     const ErrorCode over = waitUntil(wait, [&](auto slice) {
-        if (fcntl(file.get(), F_OFD_SETLK, &whole) == 0)
+        if (fcntl(file, F_OFD_SETLK, &whole) == 0)
             return true;
         if (errno != EAGAIN && errno != EACCES && errno != EINTR) {
             error = fromErrno(errno);
@@ -203,8 +235,17 @@ Result<FileLock> FileLock::take(std::string_view path, Wait wait) {
         std::this_thread::sleep_for(std::min(slice, std::chrono::milliseconds(2)));
         return false;
     });
-    if (error || over)
-        return Failure{error ? error : over};
+    return error ? error : over;
+}
+
+Result<FileLock> FileLock::take(std::string_view path, Wait wait) {
+    const std::string name(path);
+    Descriptor file(
+        open(name.c_str(), O_CREAT | O_RDWR | O_CLOEXEC | O_NOFOLLOW | O_NONBLOCK, 0600));
+    if (!file)
+        return Failure{fromErrno(errno)};
+    if (const ErrorCode error = lockFile(file.get(), wait))
+        return Failure{error};
     return FileLock(std::move(file));
 }
 

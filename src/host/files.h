@@ -31,9 +31,18 @@ Result<std::string> readFile(const std::string& path, int flags = 0, size_t larg
 bool isPrivateFolder(const std::string& path);
 
 // Gives a file new content as a whole: whoever reads it, also after a crash or a power cut, sees
-// the old content or the new. With a default rule the file keeps its mode. Whoever reads a file
-// in order to write it holds a FileLock meanwhile, as the last writer wins.
+// the old content or the new. With a default rule the file keeps its owner and who may use it.
+// Whoever reads a file in order to write it holds a FileLock meanwhile, as the last writer wins.
+//
+// Of a link that root or this process's user has made it replaces what that leads to. One that
+// somebody else has put there gives way to the file.
 ErrorCode replaceFile(std::string_view path, std::string_view content, const AccessRule& rule = {});
+// After a power cut it may be the old content. Not once this has returned, which takes its time.
+void syncFolderOf(std::string_view path);
+
+// Locks an open file until it is closed: for itself when it may be written to, else together with
+// others who only read it. Threads keep each other out, too.
+ErrorCode lockFile(int file, const Wait& wait);
 
 // Keeps other processes and threads out while the object lives. It locks a file of its own beside
 // the data, as replaceFile() exchanges the data's file. Ends with the process, however that ends.

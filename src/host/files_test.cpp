@@ -3,8 +3,10 @@
 #include <gtest/gtest.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
+#include <sys/xattr.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <csignal>
 #include <filesystem>
 #include <functional>
@@ -103,6 +105,54 @@ TEST_F(Files, KeepModeAndOwner) {
 
     EXPECT_EQ(replaceFile(m_machine.path() + "none/settings", "x"), Error::NotFound);
     EXPECT_EQ(std::distance(fs::directory_iterator(m_machine.path()), {}), 2) << "litter";
+}
+
+TEST_F(Files, ChangeBehindLinksOfTheirOwner) {
+    const std::string file = m_machine.path() + "file", link = m_machine.path() + "link";
+    ASSERT_EQ(replaceFile(file, "old", AccessRule::ownerOnly()), 0u);
+    fs::create_symlink("link", m_path);
+    fs::create_symlink(file, link);
+    ASSERT_EQ(replaceFile(m_path, "new"), 0u);
+    EXPECT_EQ(*readFile(file), "new");
+    EXPECT_TRUE(fs::is_symlink(m_path) && fs::is_symlink(link));
+
+    if (geteuid() != 0)
+        return;
+    ASSERT_EQ(lchown(link.c_str(), 12345, 12345), 0);
+    ASSERT_EQ(replaceFile(m_path, "other"), 0u);
+    EXPECT_EQ(*readFile(file), "new");
+    EXPECT_EQ(*readFile(link), "other");
+    struct stat status;
+    ASSERT_EQ(lstat(link.c_str(), &status), 0);
+    EXPECT_EQ(status.st_mode, S_IFREG | 0600u);
+}
+
+TEST_F(Files, GiveNobodyMoreRights) {
+    ASSERT_EQ(replaceFile(m_path, "secret", AccessRule::ownerOnly()), 0u);
+    // The owner may read and write, user 7 read; the group and others nothing.
+    const unsigned char rights[] = {2,    0, 0, 0,                          //
+                                    1,    0, 6, 0, 0xFF, 0xFF, 0xFF, 0xFF,  //
+                                    2,    0, 4, 0, 7,    0,    0,    0,     //
+                                    4,    0, 0, 0, 0xFF, 0xFF, 0xFF, 0xFF,  //
+                                    0x10, 0, 4, 0, 0xFF, 0xFF, 0xFF, 0xFF,  //
+                                    0x20, 0, 0, 0, 0xFF, 0xFF, 0xFF, 0xFF};
+    const char* const list = "system.posix_acl_access";
+    if (setxattr(m_path.c_str(), list, rights, sizeof rights, 0) != 0)
+        GTEST_SKIP() << "no such rights here";
+    ASSERT_EQ(replaceFile(m_path, "new secret"), 0u);
+    unsigned char kept[sizeof rights] = {};
+    EXPECT_EQ(getxattr(m_path.c_str(), list, kept, sizeof kept), ssize_t(sizeof kept));
+    EXPECT_TRUE(std::ranges::equal(kept, rights));
+
+    // What the folder has for new files isn't for this one.
+    const std::string plain = m_machine.path() + "plain";
+    ASSERT_EQ(replaceFile(plain, "secret"), 0u);
+    ASSERT_EQ(chmod(plain.c_str(), 0640), 0);
+    ASSERT_EQ(
+        setxattr(m_machine.path().c_str(), "system.posix_acl_default", rights, sizeof rights, 0),
+        0);
+    ASSERT_EQ(replaceFile(plain, "new secret"), 0u);
+    EXPECT_LT(getxattr(plain.c_str(), list, kept, sizeof kept), 0);
 }
 
 TEST_F(Files, LockEndsWithItsHolder) {

@@ -1,17 +1,14 @@
 #include "host/machine.h"
 
-#include <mntent.h>
 #include <netdb.h>
-#include <sys/statvfs.h>
 #include <sys/utsname.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <array>
-#include <cmath>
-#include <cstdio>
 #include <memory>
-#include <set>
+#include <mutex>
+#include <optional>
 #include <sstream>
 #include <utility>
 
@@ -19,6 +16,7 @@
 #include <cpuid.h>
 #endif
 
+#include "host/aside.h"
 #include "host/clock.h"
 #include "host/files.h"
 #include "host/root.h"
@@ -50,9 +48,37 @@ std::string hypervisorName() {
     return {};
 }
 
-bool isLocalDisk(std::string_view device) {
-    return device.starts_with("/dev/") && !device.starts_with("/dev/loop") &&
-           !device.starts_with("/dev/sr");
+// The full name of a host, as the system's files and DNS servers have it. Nothing when these don't
+// answer.
+std::optional<std::string> lookUpFullName(const std::string& host) {
+    addrinfo wanted = {};
+    wanted.ai_flags = AI_CANONNAME;
+    addrinfo* found = nullptr;
+    const int error = getaddrinfo(host.c_str(), nullptr, &wanted, &found);
+    if (error == EAI_AGAIN)
+        return std::nullopt;
+    if (error != 0)
+        return host;
+    const std::unique_ptr<addrinfo, decltype(&freeaddrinfo)> owner(found, freeaddrinfo);
+    // Its address may have more names, and "localhost" be the first.
+    const std::string name = found->ai_canonname ? found->ai_canonname : "";
+    return startsWith(name, host + ".", false) ? name : host;
+}
+
+// "workgroup = SHOP" in the section [global], where Samba isn't particular about blanks and case.
+std::string sambaWorkgroup() {
+    const auto text = readFile(systemPath("/etc/samba/smb.conf"));
+    std::istringstream lines(text ? *text : "");
+    bool isGlobal = true;
+    for (std::string line; std::getline(lines, line);) {
+        const std::string_view entry = trim(line);
+        const size_t end = std::min(entry.find('='), entry.size());
+        if (entry.starts_with('['))
+            isGlobal = equalsIgnoreCase(entry, "[global]");
+        else if (isGlobal && equalsIgnoreCase(trim(entry.substr(0, end)), "workgroup"))
+            return std::string(trim(entry.substr(std::min(end + 1, entry.size()))));
+    }
+    return {};
 }
 
 }  // namespace
@@ -76,22 +102,40 @@ std::string osVersion() {
 std::string computerName() {
     if (const auto set = fact<std::string>("computerName"))
         return *set;
-    constexpr size_t maxLength = 15;
     const std::string name = hostName();
-    return toUpper(name.substr(0, std::min(name.find('.'), maxLength)));
+    return toUpper(name.substr(0, name.find('.')));
+}
+
+bool isComputerName(std::string_view name) {
+    constexpr size_t netbiosLength = 15;
+    const std::string own = computerName();
+    return equalsIgnoreCase(name, own) || equalsIgnoreCase(name, own.substr(0, netbiosLength));
 }
 
 std::string dnsName() {
     if (const auto set = fact<std::string>("dnsName"))
         return *set;
-    const std::string name = hostName();
-    addrinfo wanted = {};
-    wanted.ai_flags = AI_CANONNAME;
-    addrinfo* found = nullptr;
-    if (getaddrinfo(name.c_str(), nullptr, &wanted, &found) != 0)
-        return name;
-    const std::unique_ptr<addrinfo, decltype(&freeaddrinfo)> owner(found, freeaddrinfo);
-    return found->ai_canonname ? found->ai_canonname : name;
+    const std::string host = hostName();
+    if (host.find('.') != host.npos)
+        return host;
+
+    struct Search {
+        std::mutex mutex;
+        std::string host, found;
+        std::future<std::optional<std::string>> answer;  // until it has been read
+    };
+    static Search& search = *new Search;
+    const std::lock_guard lock(search.mutex);
+    if (search.host != host) {
+        search.host = search.found = host;
+        search.answer = {};
+    }
+    const bool isLate = search.answer.valid();
+    if (!isLate)
+        search.answer = callAside([host] { return lookUpFullName(host); });
+    if (search.answer.wait_for(std::chrono::seconds(isLate ? 0 : 1)) == std::future_status::ready)
+        search.found = search.answer.get().value_or(search.found);
+    return search.found;
 }
 
 std::string serverComment() {
@@ -107,7 +151,10 @@ Membership membership() {
             throwDamaged(path, "no domain");
         return {*domain, ""};
     }
-    return {"", fact<std::string>("workgroup").value_or("WORKGROUP")};
+    if (const auto set = fact<std::string>("workgroup"))
+        return {"", *set};
+    const std::string workgroup = sambaWorkgroup();
+    return {"", workgroup.empty() ? "WORKGROUP" : workgroup};
 }
 
 bool isDomainController() {
@@ -144,30 +191,6 @@ double cpuLoad(CpuTimes& previous) {
     if (before.total == 0 || now.total <= before.total || now.busy <= before.busy)
         return 0;
     return std::min(100.0, 100.0 * (now.busy - before.busy) / (now.total - before.total));
-}
-
-std::map<std::string, std::string> fixedDrives() {
-    std::map<std::string, std::string> drives;
-    if (const auto set = fact<std::map<std::string, int>>("drives")) {
-        for (const auto& [mountPoint, used] : *set)
-            drives[mountPoint] = std::to_string(used);
-        return drives;
-    }
-
-    const std::unique_ptr<FILE, decltype(&endmntent)> mounts(setmntent("/proc/self/mounts", "re"),
-                                                             endmntent);
-    std::set<std::string> seen;
-    mntent entry;
-    char buffer[4096];
-    while (mounts && getmntent_r(mounts.get(), &entry, buffer, sizeof buffer)) {
-        struct statvfs space;
-        if (!isLocalDisk(entry.mnt_fsname) || !seen.insert(entry.mnt_fsname).second ||
-            statvfs(entry.mnt_dir, &space) != 0 || space.f_blocks == 0)
-            continue;
-        const double used = 100.0 * (space.f_blocks - space.f_bfree) / space.f_blocks;
-        drives[entry.mnt_dir] = std::to_string(std::lround(used));
-    }
-    return drives;
 }
 
 std::string language(LanguageOf whose) {

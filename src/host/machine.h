@@ -2,7 +2,6 @@
 
 #include <chrono>
 #include <cstdint>
-#include <map>
 #include <string>
 #include <string_view>
 
@@ -14,7 +13,11 @@ uint32_t osType();
 std::string osName();
 std::string osVersion();
 
-std::string computerName();  // up to 15 characters, upper case
+std::string computerName();  // without its DNS domain, upper case
+// Whether it is this computer's, in any letter case. The 15 characters that NetBIOS carries will
+// do.
+bool isComputerName(std::string_view name);
+// With the DNS domain. While the DNS server is silent: as it was known last, or without.
 std::string dnsName();
 std::string serverComment();
 
@@ -34,9 +37,6 @@ struct CpuTimes {
 };
 // Percent since `previous`, which moves on to now. The first call gives 0.
 double cpuLoad(CpuTimes& previous);
-
-// Mount point of each local disk, with the percentage that is used.
-std::map<std::string, std::string> fixedDrives();
 
 enum class LanguageOf { User = 1, System = 2 };
 // The name as the system has it ("de_DE.UTF-8"), or nothing.

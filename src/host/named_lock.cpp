@@ -31,13 +31,13 @@ std::string fileName(std::string_view name) {
 }
 
 std::string userRunFolder() {
-    return makeFolder(userRoot(currentUid()) + "run/", 0700);
+    return makeFolder(runFolder(userRoot(currentUid())), 0700);
 }
 
 // Without the ending: ".lock" is the lock, ".end" the holder's pipe for requests.
 std::string instancePath(std::string_view name, InstanceLock::Reach reach) {
     if (reach == InstanceLock::Reach::System)
-        return makeFolder(ownRoot() + "run/", 0755) + fileName(name);
+        return makeFolder(runFolder(ownRoot()), 0755) + fileName(name);
     const std::string file = fileName(name) + "-" + std::to_string(ownSession());
     // A home may be full or read-only.
     const char* const runtimeFolder = getenv("XDG_RUNTIME_DIR");

@@ -13,6 +13,7 @@
 #include <cstring>
 #include <map>
 #include <memory>
+#include <set>
 #include <thread>
 
 #include "host/descriptor.h"
@@ -60,6 +61,7 @@ struct SetInterface : Interface {
 
 void from_json(const nlohmann::json& json, SetInterface& interface) {
     interface.name = json.at("name");
+    interface.internal = json.value("internal", false);
     if (json.contains("hardware"))
         interface.hardware = hardwareOf(json["hardware"]);
     for (const std::string text : json.value("addresses", nlohmann::json::array())) {
@@ -76,6 +78,17 @@ auto setInterfaces() {
     return fact<std::vector<SetInterface>>("interfaces");
 }
 
+// The kernel's attributes may hold others.
+Bytes attributeIn(const uint8_t* attributes, size_t size, int type) {
+    const auto* at = reinterpret_cast<const rtattr*>(attributes);
+    for (; RTA_OK(at, size); at = RTA_NEXT(at, size)) {
+        const auto* data = static_cast<const uint8_t*>(RTA_DATA(at));
+        if (at->rta_type == type)
+            return Bytes(data, data + RTA_PAYLOAD(at));
+    }
+    return {};
+}
+
 // One entry of the kernel's tables, such as a route.
 template <class Header>
 class Entry {
@@ -85,20 +98,15 @@ public:
     const Header* operator->() const { return static_cast<const Header*>(NLMSG_DATA(&m_message)); }
 
     Bytes attribute(int type) const {
-        const auto* at = reinterpret_cast<const rtattr*>(reinterpret_cast<const char*>(&m_message) +
-                                                         NLMSG_SPACE(sizeof(Header)));
-        size_t left = m_message.nlmsg_len - NLMSG_SPACE(sizeof(Header));
-        for (; RTA_OK(at, left); at = RTA_NEXT(at, left)) {
-            const auto* data = static_cast<const uint8_t*>(RTA_DATA(at));
-            if (at->rta_type == type)
-                return Bytes(data, data + RTA_PAYLOAD(at));
-        }
-        return {};
+        const size_t head = NLMSG_SPACE(sizeof(Header));
+        return attributeIn(reinterpret_cast<const uint8_t*>(&m_message) + head,
+                           m_message.nlmsg_len - head, type);
     }
     int number(int type) const {
         const Bytes bytes = attribute(type);
         int number = 0;
-        memcpy(&number, bytes.data(), std::min(bytes.size(), sizeof number));
+        std::copy_n(bytes.begin(), std::min(bytes.size(), sizeof number),
+                    reinterpret_cast<uint8_t*>(&number));
         return number;
     }
 
@@ -134,6 +142,23 @@ ErrorCode readTable(uint16_t request, Each each) {
                 return fromErrno(-static_cast<const nlmsgerr*>(NLMSG_DATA(message))->error);
             each(Entry<Header>(*message));
         }
+    }
+}
+
+std::string kindOf(const Entry<ifinfomsg>& link) {  // empty for hardware
+    const Bytes info = link.attribute(IFLA_LINKINFO);
+    const Bytes kind = attributeIn(info.data(), info.size(), IFLA_INFO_KIND);
+    return std::string(kind.begin(), std::ranges::find(kind, 0));
+}
+
+// One route may lead over several interfaces.
+template <class Each>
+void forEachHop(const Bytes& hops, Each each) {
+    for (size_t at = 0; at + sizeof(rtnexthop) <= hops.size();) {
+        const auto* hop = reinterpret_cast<const rtnexthop*>(hops.data() + at);
+        each(hop->rtnh_ifindex,
+             attributeIn(hops.data() + at + sizeof *hop, hop->rtnh_len - sizeof *hop, RTA_GATEWAY));
+        at += RTNH_ALIGN(hop->rtnh_len);
     }
 }
 
@@ -185,12 +210,17 @@ Result<std::vector<Interface>> interfaces() {
         return std::vector<Interface>(set->begin(), set->end());
 
     std::map<int, Interface> found;
+    std::set<int> outward;  // bridges with a port that isn't a container's or virtual machine's
     ErrorCode error = readTable<ifinfomsg>(RTM_GETLINK, [&](const Entry<ifinfomsg>& link) {
         Interface& interface = found[link->ifi_index];
         interface.name = reinterpret_cast<const char*>(link.attribute(IFLA_IFNAME).data());
         interface.up = link->ifi_flags & IFF_RUNNING;
         interface.loopback = link->ifi_flags & IFF_LOOPBACK;
         interface.hardware = link.attribute(IFLA_ADDRESS);
+        const std::string kind = kindOf(link);
+        interface.internal = kind == "bridge";
+        if (kind != "veth" && kind != "tun")
+            outward.insert(link.number(IFLA_MASTER));
     });
     if (!error)
         error = readTable<ifaddrmsg>(RTM_GETADDR, [&](const Entry<ifaddrmsg>& entry) {
@@ -200,22 +230,31 @@ Result<std::vector<Interface>> interfaces() {
                 address = entry.attribute(IFA_ADDRESS);
             found[int(entry->ifa_index)].addresses.emplace_back(address, entry->ifa_prefixlen);
         });
+    const auto addWayOut = [&](int index, const Bytes& gateway) {
+        const auto interface = found.find(index);
+        if (interface == found.end())
+            return;
+        interface->second.internal = false;
+        // Several routes may lead over it.
+        std::vector<Bytes>& gateways = interface->second.gateways;
+        if (!gateway.empty() && std::ranges::find(gateways, gateway) == gateways.end())
+            gateways.push_back(gateway);
+    };
     if (!error)
         error = readTable<rtmsg>(RTM_GETROUTE, [&](const Entry<rtmsg>& route) {
-            const Bytes gateway = route.attribute(RTA_GATEWAY);
-            if (route->rtm_dst_len != 0 || gateway.empty())
+            if (route->rtm_dst_len != 0)
                 return;
-            // Several routes may lead over it.
-            std::vector<Bytes>& gateways = found[route.number(RTA_OIF)].gateways;
-            if (std::ranges::find(gateways, gateway) == gateways.end())
-                gateways.push_back(gateway);
+            addWayOut(route.number(RTA_OIF), route.attribute(RTA_GATEWAY));
+            forEachHop(route.attribute(RTA_MULTIPATH), addWayOut);
         });
     if (error)
         return Failure{error};
 
     std::vector<Interface> list;
-    for (auto& [index, interface] : found)
+    for (auto& [index, interface] : found) {
+        interface.internal = interface.internal && !outward.contains(index);
         list.push_back(std::move(interface));
+    }
     return list;
 }
 

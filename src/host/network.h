@@ -16,6 +16,7 @@ using Bytes = std::vector<uint8_t>;  // addresses in network order
 struct Interface {
     std::string name;
     bool up = true, loopback = false;
+    bool internal = false;  // a bridge that only containers and virtual machines of this one are on
     Bytes hardware;
     std::vector<std::pair<Bytes, uint16_t>> addresses;  // with the length of the prefix
     std::vector<Bytes> gateways;                        // to everywhere

@@ -51,6 +51,41 @@ TEST(Network, listsInterfaces) {
     EXPECT_FALSE(named("eth0").up);
 }
 
+TEST(Network, knowsEveryWayOut) {
+    const host::TestHost machine;
+    const host::TestNetwork network;
+    if (!network)
+        GTEST_SKIP() << network.reason;
+    network.ip("link add wifi0 type ifb");
+    network.ip("address add 10.0.0.5/24 dev eth0");
+    network.ip("address add 10.1.0.5/24 dev wifi0");
+    network.ip("link set wifi0 up");
+    network.ip("route add default nexthop via 10.0.0.1 dev eth0 nexthop via 10.1.0.1 dev wifi0");
+    EXPECT_THAT(named("eth0").gateways, ElementsAre(host::Bytes{10, 0, 0, 1}));
+    EXPECT_THAT(named("wifi0").gateways, ElementsAre(host::Bytes{10, 1, 0, 1}));
+}
+
+TEST(Network, tellsWhichBridgesLeadNowhere) {
+    const host::TestHost machine;
+    const host::TestNetwork network;
+    if (!network)
+        GTEST_SKIP() << network.reason;
+    network.ip("link add br0 type bridge");
+    network.ip("link add port0 type veth peer name inside0");
+    network.ip("link set port0 master br0");
+    network.ip("address add 172.18.0.1/16 dev br0");
+    network.ip("link set br0 up");
+    EXPECT_TRUE(named("br0").internal);
+    EXPECT_FALSE(named("eth0").internal);
+
+    network.ip("route add default via 172.18.0.2");
+    EXPECT_FALSE(named("br0").internal);
+    network.ip("route delete default");
+    network.ip("link add cable0 type ifb");
+    network.ip("link set cable0 master br0");
+    EXPECT_FALSE(named("br0").internal);
+}
+
 TEST(Network, findsNeighbours) {
     const host::TestHost machine;
     const host::TestNetwork network;

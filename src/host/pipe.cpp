@@ -22,10 +22,6 @@ using std::chrono::milliseconds;
 
 namespace {
 
-std::string runFolder(const std::string& root) {
-    return root + "run/";
-}
-
 // Where a pipe lies. The address of a socket has little room, so it names the opened folder.
 class Place {
 public:

@@ -5,6 +5,7 @@
 #include <poll.h>
 #include <sys/prctl.h>
 #include <sys/resource.h>
+#include <sys/stat.h>
 #include <sys/syscall.h>
 #include <sys/wait.h>
 
@@ -14,6 +15,7 @@
 #include <csignal>
 #include <cstdlib>
 #include <filesystem>
+#include <fstream>
 #include <map>
 #include <mutex>
 #include <sstream>
@@ -37,9 +39,12 @@ struct Launch {
     std::vector<std::string> environment;
     Descriptor checkedProgram;  // run instead of `path`
     bool isScript = false;      // its interpreter opens it once more, through the descriptor
-    std::optional<User> user;
+    std::optional<User> user;   // another one
+    std::string uid;
     std::vector<gid_t> groups;
+    std::optional<rlimit> processes;
     Descriptor output;
+    bool silent = false;  // what it writes elsewhere is lost
     bool detached = false;
 };
 
@@ -60,7 +65,10 @@ void send(int pipe, int error) {
 }
 
 // The system calls themselves: glibc's functions would also look for other threads.
-bool become(const User& user, const std::vector<gid_t>& groups) {
+bool become(const User& user, const std::string& uid, const std::vector<gid_t>& groups) {
+    // Whom the audit names for what he does. Not every machine lets us.
+    const int audited = open("/proc/self/loginuid", O_WRONLY | O_CLOEXEC);
+    [[maybe_unused]] const ssize_t written = write(audited, uid.data(), uid.size());
     return syscall(SYS_setgroups, groups.size(), groups.data()) == 0 &&
            syscall(SYS_setresgid, user.gid, user.gid, user.gid) == 0 &&
            syscall(SYS_setresuid, user.uid, user.uid, user.uid) == 0;
@@ -91,13 +99,16 @@ std::atomic<rlim_t> descriptorsAtStart = 0;  // 0: it still has so many
         setrlimit(RLIMIT_NOFILE, &limit);
     }
 
+    if (launch.processes)
+        setrlimit(RLIMIT_NPROC, &*launch.processes);
+
     // Whom the starting thread acts for is its own affair.
     syscall(SYS_setfsgid, getegid());
     syscall(SYS_setfsuid, geteuid());
 
     const int nowhere = open("/dev/null", O_RDWR | O_CLOEXEC);
     dup2(nowhere, STDIN_FILENO);
-    if (launch.detached) {
+    if (launch.silent) {
         dup2(nowhere, STDOUT_FILENO);
         dup2(nowhere, STDERR_FILENO);
     }
@@ -108,7 +119,7 @@ std::atomic<rlim_t> descriptorsAtStart = 0;  // 0: it still has so many
     if (launch.isScript)
         fcntl(launch.checkedProgram.get(), F_SETFD, 0);
 
-    if (launch.user && !become(*launch.user, launch.groups))
+    if (launch.user && !become(*launch.user, launch.uid, launch.groups))
         fail(pipe);
     if (launch.checkedProgram)
         fexecve(launch.checkedProgram.get(), arguments, environment);
@@ -204,6 +215,22 @@ Result<std::string> findProgram(const std::string& name) {
     return Failure{Error::NotFound};
 }
 
+// How many processes his log-on lets him have, as the system shows it to everybody.
+std::optional<rlimit> processLimitOf(const User& user) {
+    constexpr std::string_view name = "Max processes ";
+    for (const pid_t process : processesOf(user.uid)) {
+        std::ifstream limits("/proc/" + std::to_string(process) + "/limits");
+        for (std::string line; std::getline(limits, line);) {
+            std::string soft, hard;
+            if (line.starts_with(name) &&
+                std::istringstream(line.substr(name.size())) >> soft >> hard)
+                return rlimit{wholeNumber<rlim_t>(soft).value_or(RLIM_INFINITY),
+                              wholeNumber<rlim_t>(hard).value_or(RLIM_INFINITY)};
+        }
+    }
+    return {};
+}
+
 std::vector<std::string> environmentFor(const StartOptions& options) {
     std::map<std::string, std::string> variables = options.variables;
     if (options.session)
@@ -216,6 +243,12 @@ std::vector<std::string> environmentFor(const StartOptions& options) {
                 variables.emplace(line.substr(0, equals), line.substr(equals + 1));
         }
     }
+    if (!options.session && !(variables.contains("HOME") && variables.contains("USER") &&
+                              variables.contains("SHELL"))) {
+        const User user = processUser();
+        variables.merge(std::map<std::string, std::string>{
+            {"HOME", user.home}, {"USER", user.name}, {"SHELL", user.shell}});
+    }
     std::vector<std::string> lines;
     for (const auto& [name, value] : variables)
         lines.push_back(name + "=" + value);
@@ -227,12 +260,12 @@ Descriptor openProcess(pid_t process) {
     return Descriptor(static_cast<int>(syscall(SYS_pidfd_open, process, 0)));
 }
 
-ErrorCode openForCheck(Launch& launch, const std::function<bool(int)>& check) {
+ErrorCode openForCheck(Launch& launch, const std::function<ErrorCode(int)>& check) {
     launch.checkedProgram = Descriptor(open(launch.path.c_str(), O_RDONLY | O_CLOEXEC));
     if (!launch.checkedProgram)
         return fromErrno(errno);
-    if (!check(launch.checkedProgram.get()))
-        return Error::NotAllowed;
+    if (const ErrorCode refused = check(launch.checkedProgram.get()))
+        return refused;
     std::array<char, 2> start{};
     launch.isScript = pread(launch.checkedProgram.get(), start.data(), start.size(), 0) == 2 &&
                       start == std::array{'#', '!'};
@@ -250,12 +283,15 @@ Result<Launch> prepare(const std::vector<std::string>& arguments, const StartOpt
     if (options.session) {
         if (!options.session->user)
             return Failure{Error::NobodyLoggedOn};
+        launch.silent = true;
         if (options.session->user->uid != geteuid()) {
             if (geteuid() != 0)
                 return Failure{Error::PrivilegeMissing};
             launch.user = options.session->user;
+            launch.uid = std::to_string(launch.user->uid);
             giveUserRoot(*launch.user);
             launch.groups = groupsOf(*launch.user);
+            launch.processes = processLimitOf(*launch.user);
         }
     }
 
@@ -281,6 +317,31 @@ int exitCode(int status) {
     return WIFSIGNALED(status) ? 128 + WTERMSIG(status) : WEXITSTATUS(status);
 }
 
+// The entries of a folder of /proc that stand for processes or threads.
+std::vector<pid_t> numbersIn(const std::string& folder) {
+    std::vector<pid_t> numbers;
+    std::error_code error;
+    for (fs::directory_iterator entry(folder, error), end; !error && entry != end;
+         entry.increment(error)) {
+        if (const auto number = wholeNumber<pid_t>(entry->path().filename().native()))
+            numbers.push_back(*number);
+    }
+    return numbers;
+}
+
+// 0 when the process has gone.
+pid_t parentOf(pid_t process) {
+    std::ifstream file("/proc/" + std::to_string(process) + "/stat");
+    std::string line;
+    std::getline(file, line, '\0');
+    // "12 (name) S 1 ...", and the name may hold anything.
+    std::istringstream rest(line.substr(line.rfind(')') + 1));
+    char state;
+    pid_t parent = 0;
+    rest >> state >> parent;
+    return parent;
+}
+
 }  // namespace
 
 Result<pid_t> start(const std::vector<std::string>& arguments, const StartOptions& options) {
@@ -292,7 +353,7 @@ Result<pid_t> startDetached(const std::vector<std::string>& arguments,
                             const StartOptions& options) {
     auto prepared = prepare(arguments, options);
     if (prepared)
-        prepared->detached = true;
+        prepared->silent = prepared->detached = true;
     return prepared ? launch(*std::move(prepared)) : Failure{prepared.code()};
 }
 
@@ -308,6 +369,23 @@ Result<int> waitFor(pid_t child, Wait wait) {
     if (reap(child, &status, 0) < 0)
         return Failure{fromErrno(errno)};
     return exitCode(status);
+}
+
+Result<Ended> waitForAny(const std::vector<pid_t>& children) {
+    std::vector<Descriptor> processes;
+    std::vector<pollfd> ends;
+    for (const pid_t child : children) {
+        processes.push_back(openProcess(child));
+        if (!processes.back())
+            return Failure{fromErrno(errno)};
+        ends.push_back({processes.back().get(), POLLIN, 0});
+    }
+    while (poll(ends.data(), ends.size(), -1) <= 0) {
+    }
+    const auto first = std::ranges::find_if(ends, [](const pollfd& end) { return end.revents; });
+    const pid_t child = children[first - ends.begin()];
+    const auto code = waitFor(child, {});
+    return code ? Result<Ended>({child, *code}) : Failure{code.code()};
 }
 
 Result<Output> run(const std::vector<std::string>& arguments, const StartOptions& options) {
@@ -369,14 +447,27 @@ void endWithParent() {
 }
 
 std::vector<pid_t> processes() {
-    std::vector<pid_t> numbers;
-    std::error_code error;
-    for (fs::directory_iterator entry("/proc", error), end; !error && entry != end;
-         entry.increment(error)) {
-        if (const auto number = wholeNumber<pid_t>(entry->path().filename().native()))
-            numbers.push_back(*number);
-    }
-    return numbers;
+    return numbersIn("/proc");
+}
+
+std::vector<pid_t> childrenOf(pid_t process) {
+    std::vector<pid_t> children = processes();
+    std::erase_if(children, [=](pid_t candidate) { return parentOf(candidate) != process; });
+    return children;
+}
+
+std::vector<pid_t> threadsOf(pid_t process) {
+    return numbersIn("/proc/" + std::to_string(process) + "/task");
+}
+
+std::vector<pid_t> processesOf(uid_t user) {
+    std::vector<pid_t> his = processes();
+    std::erase_if(his, [=](pid_t process) {
+        struct stat status;
+        return stat(("/proc/" + std::to_string(process)).c_str(), &status) != 0 ||
+               status.st_uid != user;
+    });
+    return his;
 }
 
 Result<std::string> programOf(pid_t process) {

@@ -14,7 +14,8 @@
 //
 // A program is named by the first argument, by its path or to be found in PATH. It receives the
 // arguments exactly as they are; command lines as one text are taken apart in `platform`. It gets
-// no descriptor of ours besides its output, an empty input and the default signal handling.
+// an empty input, the default signal handling, HOME, USER and SHELL also from a service that has
+// none, and no descriptor of ours besides its output. What a program of a session writes is lost.
 namespace host {
 
 struct Session;
@@ -25,9 +26,10 @@ struct StartOptions {
     const Session* session = nullptr;
     // Our own variables, too, where the session doesn't set them.
     bool inheritEnvironment = true;
-    // Asked about the opened program. The file that it saw is the one that runs, even when the
-    // path has been given another meanwhile; that nobody writes to it is the caller's care.
-    std::function<bool(int program)> check;
+    // Asked about the opened program: why it mustn't run, or None. The file that it saw is the one
+    // that runs, even when the path has been given another meanwhile; that nobody writes to it is
+    // the caller's care.
+    std::function<ErrorCode(int program)> check;
     // The path of a file that gets what the program writes to its standard output, in place of what
     // was in it. Empty: it writes where we do.
     std::string output = {};
@@ -35,7 +37,7 @@ struct StartOptions {
     std::map<std::string, std::string> variables = {};
 };
 
-// NotFound, NotAllowed (not executable, or refused by `check`) or NotAProgram.
+// NotFound, NotAllowed (not executable), NotAProgram, or what `check` says.
 //
 // A started program has to be waited for, as it otherwise stays in the system's list when it has
 // ended. To let it live on its own use startDetached(): that program has no terminal, writes
@@ -51,6 +53,13 @@ struct Output {
     int exitCode;
     std::string text;
 };
+struct Ended {
+    pid_t child;
+    int exitCode;
+};
+// The first of these to end.
+Result<Ended> waitForAny(const std::vector<pid_t>& children);
+
 // Runs the program to its end and gives what it wrote to its standard output. What programs that
 // it leaves behind write later isn't waited for.
 Result<Output> run(const std::vector<std::string>& arguments, const StartOptions& options = {});
@@ -67,6 +76,9 @@ size_t allowManyDescriptors();
 void endWithParent();
 
 std::vector<pid_t> processes();
+std::vector<pid_t> processesOf(uid_t user);
+std::vector<pid_t> childrenOf(pid_t process);
+std::vector<pid_t> threadsOf(pid_t process);
 
 // The path of the program that a process runs, also when an upgrade has replaced it meanwhile.
 // Only root sees that of another user's process.

@@ -204,7 +204,7 @@ TEST_F(Process, checkedFileIsTheOneThatRuns) {
     const auto exchange = [&](int) {
         fs::remove(program);
         write("program", "#!/bin/sh\necho exchanged\n");
-        return true;
+        return host::Error::None;
     };
     host::StartOptions options;
     options.check = exchange;
@@ -213,8 +213,8 @@ TEST_F(Process, checkedFileIsTheOneThatRuns) {
     write("program", "#!/bin/sh\necho checked $1\n");
     EXPECT_EQ(outputOf({program, "script"}, options), "checked script\n");
 
-    options.check = [](int) { return false; };
-    EXPECT_EQ(host::start({program}, options).code(), Error::NotAllowed);
+    options.check = [](int) { return Error::NotSigned; };
+    EXPECT_EQ(host::start({program}, options).code(), Error::NotSigned);
 }
 
 TEST_F(Process, programOfAReplacedFile) {
@@ -269,6 +269,37 @@ TEST_F(Process, sessionGivesUserAndEnvironment) {
               "Groups:\t65534 \n");
     EXPECT_EQ(outputOf({"sh", "-c", "cd $HARLEN_HOST_ROOT/user/65534 && touch x && ls"}, options),
               "x\n");
+    EXPECT_EQ(outputOf({"readlink", "/proc/self/fd/2"}, options), "/dev/null\n");
+
+    // As many processes as his others may have.
+    session.user = host::userOf(34567);
+    const auto his = host::start({"prlimit", "--nproc=5000", "sleep", "1000"}, options);
+    while (!host::programOf(*his)->ends_with("/sleep"))
+        std::this_thread::sleep_for(1ms);
+    EXPECT_EQ(outputOf({"prlimit", "--nproc", "--output=HARD", "--raw", "--noheadings"}, options),
+              "5000\n");
+    host::kill(*his);
+    EXPECT_TRUE(host::waitFor(*his, {}));
+}
+
+TEST_F(Process, hasTheAccountOfItsUser) {
+    const host::User user = host::processUser();
+    for (const char* name : {"HOME", "SHELL"})
+        unsetenv(name);
+    setenv("USER", "mine", 1);
+    EXPECT_EQ(outputOf({"sh", "-c", "echo $HOME $USER $SHELL"}),
+              user.home + " mine " + user.shell + "\n");
+}
+
+TEST_F(Process, waitForAnyGivesTheFirstToEnd) {
+    const pid_t slow = *host::start({"sleep", "1000"}),
+                quick = *host::start({"sh", "-c", "exit 3"});
+    const auto ended = host::waitForAny({slow, quick});
+    ASSERT_TRUE(ended);
+    EXPECT_EQ(ended->child, quick);
+    EXPECT_EQ(ended->exitCode, 3);
+    host::kill(slow);
+    EXPECT_EQ(host::waitForAny({slow})->exitCode, 137);
 }
 
 }  // namespace

@@ -32,14 +32,16 @@ bool isFolder(const std::string& path) {
     return stat(path.c_str(), &status) == 0 && S_ISDIR(status.st_mode);
 }
 
-// The folder, unless someone besides root and its user could change what lies in it.
+// The folder, unless it is another user's or, for root, somebody else could change what lies in it.
+// To whom a user opens his own is his affair.
 std::string checked(std::string path, uid_t user) {
     struct stat status;
     if (stat(path.c_str(), &status) != 0)
         return path;  // whoever needs it will see that
     if (!S_ISDIR(status.st_mode))
         throwDamaged(path, "not a folder");
-    if ((status.st_uid != 0 && status.st_uid != user) || (status.st_mode & (S_IWGRP | S_IWOTH)))
+    if ((status.st_uid != 0 && status.st_uid != user) ||
+        (user == 0 && status.st_mode & (S_IWGRP | S_IWOTH)))
         throwDamaged(path, "other users can change it");
     return path;
 }
@@ -54,6 +56,18 @@ std::string rootOf(uid_t user) {
     if (user == 0)
         return machineWide;
     return userOf(user).home + "/.local/state/harlen/";
+}
+
+// As a shell reads what stands between double quotes.
+std::string withoutEscapes(std::string_view text) {
+    constexpr std::string_view special = "\"\\$`";
+    std::string plain;
+    for (size_t i = 0; i < text.size(); ++i) {
+        if (text[i] == '\\' && i + 1 < text.size() && special.find(text[i + 1]) != special.npos)
+            ++i;
+        plain += text[i];
+    }
+    return plain;
 }
 
 }  // namespace
@@ -77,6 +91,12 @@ std::string machineRoot() {
     if (environment("HARLEN_HOST_ROOT").empty() && isFolder(machineWide))
         return checked(machineWide, 0);
     return ownRoot();
+}
+
+std::string runFolder(const std::string& root) {
+    if (!root.starts_with(machineWide) || !environment("HARLEN_HOST_ROOT").empty())
+        return root + "run/";
+    return "/run/harlen/" + root.substr(std::string_view(machineWide).size());
 }
 
 std::string userRoot(uid_t uid) {
@@ -159,9 +179,9 @@ std::string variableIn(const std::string& file, std::string_view name) {
         if (!rest.starts_with(name) || !rest.substr(name.size()).starts_with('='))
             continue;
         rest.remove_prefix(name.size() + 1);
-        if (rest.size() >= 2 && (rest[0] == '"' || rest[0] == '\'') && rest.back() == rest[0])
-            rest = rest.substr(1, rest.size() - 2);
-        return std::string(rest);
+        if (rest.size() >= 2 && rest[0] == '\'' && rest.back() == '\'')
+            return std::string(rest.substr(1, rest.size() - 2));
+        return withoutEscapes(unquote(rest, '"', '\\'));
     }
     return {};
 }

@@ -29,6 +29,9 @@ std::string makeFolder(std::string path, mode_t mode);
 std::string ownRoot();
 std::string machineRoot();
 
+// Where the pipes and locks of a root lie, or of a folder in it. The machine's own need no disk.
+std::string runFolder(const std::string& root);
+
 // The folder that belongs to one user, where his own processes look for it too. It is made when
 // it is missing and this thread acts for that user.
 std::string userRoot(uid_t uid);

@@ -1,19 +1,19 @@
 #include "host/session.h"
 
 #include <pwd.h>
-#include <sys/stat.h>
+#include <systemd/sd-bus.h>
+#include <systemd/sd-login.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <array>
 #include <cstdlib>
-#include <filesystem>
 #include <fstream>
 #include <memory>
-#include <mutex>
 #include <nlohmann/json.hpp>
 #include <sstream>
 #include <string_view>
+#include <type_traits>
 #include <utility>
 
 #include "host/process.h"
@@ -22,13 +22,12 @@
 
 namespace host {
 
-namespace fs = std::filesystem;
-
 namespace {
 
 using Variables = std::map<std::string, std::string>;
 
 constexpr uint32_t noSession = 0xFFFFFFFF;
+constexpr auto atConsole = "Console";
 constexpr uint32_t unaudited = 0x40000000;  // marks the ids that the login manager writes as "c7"
 
 std::optional<uint32_t> idFromText(std::string_view text) {
@@ -42,15 +41,10 @@ std::string idToText(uint32_t id) {
     return id & unaudited ? "c" + std::to_string(id & ~unaudited) : std::to_string(id);
 }
 
-struct Sessions {
-    std::vector<Session> all;
-    uint32_t console = noSession;
-    bool isComplete = true;  // the login manager has answered
-};
-
 // A session as machine.json pretends it.
 struct SessionFact {
     Session session;
+    bool idle, locked;
     Variables environment;
 };
 
@@ -69,126 +63,112 @@ void from_json(const nlohmann::json& json, SessionFact& fact) {
     Session& session = fact.session;
     json.at("id").get_to(session.id);
     if (json.contains("user"))
-        session.user = userNamed(json["user"]);
-    session.idle = json.value("idle", false);
-    session.locked = json.value("locked", false);
-    session.greeter = json.value("greeter", false);
+        (json.value("greeter", false) ? session.greeter : session.user) = userNamed(json["user"]);
     session.remote = json.value("remote", false);
+    fact.idle = json.value("idle", false);
+    fact.locked = json.value("locked", false);
     fact.environment = json.value("environment", Variables());
 }
 
-// The login manager answers at once or not at all.
-std::istringstream askLoginManager(std::vector<std::string> arguments, Sessions& sessions) {
-    arguments.insert(arguments.begin(), {"timeout", "2", "loginctl"});
-    const auto answer = run(arguments);
-    sessions.isComplete &= answer && answer->exitCode == 0;
-    return std::istringstream(answer ? answer->text : "");
-}
-
-// Lines of NAME=value up to an empty one.
-Variables readVariables(std::istream& text) {
-    Variables variables;
-    for (std::string line; std::getline(text, line) && !line.empty();) {
-        const size_t equals = line.find('=');
-        if (equals != line.npos)
-            variables[line.substr(0, equals)] = line.substr(equals + 1);
-    }
-    return variables;
-}
-
-void addRealSessions(Sessions& sessions) {
-    std::vector<std::string> question = {"show-session"};
-    std::istringstream list = askLoginManager({"list-sessions", "--no-legend"}, sessions);
-    for (std::string line; std::getline(list, line);) {
-        std::istringstream columns(line);
-        columns >> question.emplace_back();
-    }
-    if (question.size() == 1)
-        return;
-
-    std::istringstream answer = askLoginManager(question, sessions);
-    while (answer) {
-        Variables facts = readVariables(answer);
-        const auto id = idFromText(facts["Id"]);
-        const bool hasDesktop = facts["Type"] == "x11" || facts["Type"] == "wayland";
-        const auto uid = wholeNumber<uid_t>(facts["User"]);
-        if (!id || !uid || !hasDesktop || facts["State"] == "closing")
-            continue;
-        Session session{*id, "", std::nullopt};
-        session.idle = facts["IdleHint"] == "yes";
-        session.locked = facts["LockedHint"] == "yes";
-        session.greeter = facts["Class"] == "greeter";
-        session.remote = facts["Remote"] == "yes";
-        // The login screen runs under an account of its own, which is nobody's.
-        if (!session.greeter)
-            session.user = userOf(*uid);
-        if (facts["Seat"] == "seat0" && facts["Active"] == "yes")
-            sessions.console = session.id;
-        sessions.all.push_back(std::move(session));
-    }
-}
-
-Sessions look() {
-    Sessions sessions;
-    sessions.all.push_back({0, "Services", std::nullopt});
-    if (auto pretended = fact<std::vector<SessionFact>>("sessions")) {
-        for (SessionFact& other : *pretended)
-            sessions.all.push_back(std::move(other.session));
-    } else {
-        addRealSessions(sessions);
-    }
-    sessions.console = fact<uint32_t>("consoleSession").value_or(sessions.console);
-    for (Session& session : sessions.all) {
-        if (session.id == sessions.console)
-            session.station = "Console";
-    }
+std::optional<std::vector<SessionFact>> pretendedSessions() {
+    auto sessions = fact<std::vector<SessionFact>>("sessions");
+    // On a system that is pretended, nobody of the real one is logged on.
+    if (!sessions && systemPath("/") != "/")
+        sessions.emplace();
     return sessions;
 }
 
-// Users' programs look every few seconds, and to ask the login manager takes two programs more. It
-// writes in these folders whenever a session comes, goes, or gets a seat or loses it.
-Sessions lastLook() {
-    struct Look {
-        std::shared_ptr<const nlohmann::json> facts;
-        fs::file_time_type seats, sessions;
-        bool operator==(const Look&) const = default;
-    };
-    static std::mutex& mutex = *new std::mutex;
-    static Look& last = *new Look;
-    static Sessions& known = *new Sessions;
+struct Free {
+    void operator()(void* memory) const { std::free(memory); }
+};
+using Text = std::unique_ptr<char, Free>;
 
-    std::error_code noSeats, noSessions;
-    const Look now = {machineFacts(),
-                      fs::last_write_time(systemPath("/run/systemd/seats"), noSeats),
-                      fs::last_write_time(systemPath("/run/systemd/sessions"), noSessions)};
-    if (noSeats || noSessions)
-        return look();
-    const std::lock_guard lock(mutex);
-    if (now != last || !known.isComplete) {
-        known = look();
-        last = now;
-    }
-    return known;
+// A text that the login manager has; empty when it has none.
+template <class Key>
+std::string ask(int (*get)(Key, char**), std::type_identity_t<Key> key) {
+    char* text = nullptr;
+    const Text owner(get(key, &text) < 0 ? nullptr : text);
+    return owner ? owner.get() : "";
 }
 
-// What the user's programs know of his desktops, one after the other.
+std::optional<Session> realSession(const char* name) {
+    const auto id = idFromText(name);
+    const std::string type = ask(sd_session_get_type, name);
+    uid_t uid;
+    if (!id || (type != "x11" && type != "wayland") ||
+        ask(sd_session_get_state, name) == "closing" || sd_session_get_uid(name, &uid) < 0)
+        return {};
+    Session session{*id, "", {}};
+    (ask(sd_session_get_class, name) == "greeter" ? session.greeter : session.user) = userOf(uid);
+    session.remote = sd_session_is_remote(name) > 0;
+    return session;
+}
+
+std::vector<Session> allSessions() {
+    std::vector<Session> all = {{0, "Services", {}}};
+    if (auto pretended = pretendedSessions()) {
+        for (SessionFact& other : *pretended)
+            all.push_back(std::move(other.session));
+    } else {
+        char** names = nullptr;
+        const int count = sd_get_sessions(&names);
+        for (int i = 0; i < count; ++i) {
+            if (auto session = realSession(names[i]))
+                all.push_back(*std::move(session));
+            free(names[i]);
+        }
+        free(names);
+    }
+    const uint32_t console = consoleSession();
+    for (Session& session : all) {
+        if (session.id == console)
+            session.station = atConsole;
+    }
+    return all;
+}
+
+// What the login manager's files don't tell, only its bus.
+bool readHint(uint32_t session, const char* name) {
+    sd_bus* opened = nullptr;
+    char* path = nullptr;
+    int value = 0;
+    if (sd_bus_open_system(&opened) < 0)
+        return false;
+    const std::unique_ptr<sd_bus, decltype(&sd_bus_unref)> bus(opened, sd_bus_close_unref);
+    sd_bus_set_method_call_timeout(opened, 2'000'000);
+    if (sd_bus_path_encode("/org/freedesktop/login1/session", idToText(session).c_str(), &path) < 0)
+        return false;
+    const Text owner(path);
+    return sd_bus_get_property_trivial(opened, "org.freedesktop.login1", path,
+                                       "org.freedesktop.login1.Session", name, nullptr, 'b',
+                                       &value) >= 0 &&
+           value;
+}
+
+bool hint(uint32_t session, bool SessionFact::* pretended, const char* name) {
+    const auto all = pretendedSessions();
+    if (!all)
+        return readHint(session, name);
+    return std::ranges::any_of(*all, [&](const SessionFact& other) {
+        return other.session.id == session && other.*pretended;
+    });
+}
+
+// What programs know of their desktops, one after the other. Those that know nothing are left out.
 //
 // Such a program can keep whoever reads its variables waiting for ever, or have gigabytes of them.
 // So they are read by a program that can be killed, and only the short ones.
-std::vector<Variables> desktopsOf(const User& user) {
+std::vector<Variables> desktopsOf(const std::vector<pid_t>& known) {
     std::vector<std::string> question = splitAny(
         "timeout -s KILL 2 prlimit --as=100000000 env LC_ALL=C "
-        "grep -zZaHsE -m6 --line-buffered",
+        "grep -zZaHsE -m10 --line-buffered",
         " ");
     question.push_back(
         "^(DISPLAY|WAYLAND_DISPLAY|XAUTHORITY|XDG_RUNTIME_DIR|DBUS_SESSION_BUS_ADDRESS|"
-        "XDG_SESSION_ID)=.{0,250}$");
-    for (const pid_t process : processes()) {
-        const std::string folder = "/proc/" + std::to_string(process);
-        struct stat status;
-        if (stat(folder.c_str(), &status) == 0 && status.st_uid == user.uid)
-            question.push_back(folder + "/environ");
-    }
+        "XDG_SESSION_ID|XDG_CURRENT_DESKTOP|XDG_CONFIG_DIRS|KDE_FULL_SESSION|KDE_SESSION_VERSION)"
+        "=.{0,250}$");
+    for (const pid_t process : known)
+        question.push_back("/proc/" + std::to_string(process) + "/environ");
     const auto answer = run(question);
 
     std::vector<Variables> programs;
@@ -205,9 +185,9 @@ std::vector<Variables> desktopsOf(const User& user) {
 
 // What the first of the session's programs with a display knows of it. A desktop may run outside
 // of the session proper and then names none, so such a program of the user is second choice.
-Variables desktopOf(const Session& session) {
+Variables desktopOf(const Session& session, const User& user) {
     Variables best;
-    for (Variables& program : desktopsOf(*session.user)) {
+    for (Variables& program : desktopsOf(processesOf(user.uid))) {
         if (!program.contains("DISPLAY") && !program.contains("WAYLAND_DISPLAY"))
             continue;
         const auto named = program.extract("XDG_SESSION_ID");
@@ -224,11 +204,32 @@ Variables desktopOf(const Session& session) {
 Result<std::vector<Session>> sessions() {
     if (const auto forced = forcedFailure("session.list"))
         return Failure{*forced};
-    return look().all;
+    return allSessions();
+}
+
+std::optional<Session> console() {
+    std::optional<Session> session;
+    char* name = nullptr;
+    if (const auto pretended = pretendedSessions()) {
+        const auto id = fact<uint32_t>("consoleSession");
+        for (const SessionFact& other : *pretended) {
+            if (other.session.id == id)
+                session = other.session;
+        }
+    } else if (sd_seat_get_active("seat0", &name, nullptr) >= 0) {
+        const Text owner(name);
+        session = realSession(name);
+    }
+    if (session)
+        session->station = atConsole;
+    return session;
 }
 
 uint32_t consoleSession() {
-    return lastLook().console;
+    if (const auto pretended = fact<uint32_t>("consoleSession"))
+        return *pretended;
+    const auto session = console();
+    return session ? session->id : noSession;
 }
 
 uint32_t ownSession() {
@@ -236,14 +237,12 @@ uint32_t ownSession() {
     if (const auto id = idFromText(named ? named : ""))
         return *id;
     // GNOME takes the variable from all that it starts, and leaves the start to the user's service
-    // manager, whose own session is another. A user who never logged on, as a service, has none.
+    // manager, which is in no session. Root's services don't belong to one when he logs on.
     static const auto known = [] {
-        Sessions ignored;
-        std::string id;
-        if (access(systemPath("/run/systemd/users/" + std::to_string(geteuid())).c_str(), F_OK) ==
-            0)
-            askLoginManager({"show-session", "auto", "--property=Id", "--value"}, ignored) >> id;
-        return idFromText(id);
+        std::string name = ask(sd_pid_get_session, 0);
+        if (name.empty() && geteuid() != 0)
+            name = ask(sd_uid_get_display, geteuid());
+        return idFromText(name);
     }();
     if (known)
         return *known;
@@ -255,11 +254,16 @@ uint32_t ownSession() {
 Result<Session> consoleUser() {
     if (const auto forced = forcedFailure("session.user"))
         return Failure{*forced};
-    for (const Session& session : lastLook().all) {
-        if (session.station == "Console" && session.user)
-            return session;
-    }
+    if (auto session = console(); session && session->user)
+        return *std::move(session);
     return Failure{Error::NobodyLoggedOn};
+}
+
+bool isIdle(uint32_t session) {
+    return hint(session, &SessionFact::idle, "IdleHint");
+}
+bool isLocked(uint32_t session) {
+    return hint(session, &SessionFact::locked, "LockedHint");
 }
 
 std::map<std::string, std::string> environmentOf(const Session& session) {
@@ -269,8 +273,8 @@ std::map<std::string, std::string> environmentOf(const Session& session) {
             if (other.session.id == session.id)
                 variables = other.environment;
         }
-    } else if (session.user) {
-        variables = desktopOf(session);
+    } else if (const auto& user = session.user ? session.user : session.greeter) {
+        variables = desktopOf(session, *user);
     }
     if (session.user) {
         variables.emplace("HOME", session.user->home);
@@ -283,6 +287,11 @@ std::map<std::string, std::string> environmentOf(const Session& session) {
     if (const char* root = getenv("HARLEN_HOST_ROOT"))
         variables.emplace("HARLEN_HOST_ROOT", root);
     return variables;
+}
+
+std::map<std::string, std::string> desktopVariablesOf(pid_t program) {
+    auto found = desktopsOf({program});
+    return found.empty() ? Variables() : std::move(found.front());
 }
 
 }  // namespace host

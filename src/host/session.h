@@ -17,18 +17,25 @@ struct Session {
     uint32_t id;
     std::string station;  // "Services", "Console" or ""
     std::optional<User> user;
-    bool idle = false;
-    bool locked = false;
-    bool greeter = false;  // shows the login screen
+    std::optional<User> greeter = {};  // shows the login screen there, and is nobody's account
     bool remote = false;
 };
 
 Result<std::vector<Session>> sessions();  // session 0 comes first
-uint32_t consoleSession();                // 0xFFFFFFFF: none
+// The one that the machine's own screen shows: a user's, also that of a login screen.
+std::optional<Session> console();
+uint32_t consoleSession();  // its id; 0xFFFFFFFF: none
+Result<Session>
+consoleUser();  // NobodyLoggedOn: nobody is logged on there, or his screen is locked
 uint32_t ownSession();
-Result<Session> consoleUser();  // NobodyLoggedOn: nobody is logged on
+
+// What desktops tell the login manager. It is asked each time, for two seconds at most.
+bool isIdle(uint32_t session);
+bool isLocked(uint32_t session);
 
 // The variables that a program needs to show itself on the session's desktop.
 std::map<std::string, std::string> environmentOf(const Session& session);
+// What a program has of them.
+std::map<std::string, std::string> desktopVariablesOf(pid_t program);
 
 }  // namespace host

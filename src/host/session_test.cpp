@@ -1,11 +1,15 @@
 #include "host/session.h"
 
 #include <gtest/gtest.h>
-#include <sys/stat.h>
+#include <sched.h>
+#include <sys/mount.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cstdlib>
+#include <filesystem>
 #include <fstream>
+#include <tuple>
 
 #include "host/process.h"
 #include "host/testing.h"
@@ -14,77 +18,68 @@ using host::Error;
 
 namespace {
 
-// The login manager of a test: prints the two answers.
-void installLoginManager(const host::TestHost& machine, const std::string& list,
-                         const std::string& details) {
-    const std::string program = machine.path() + "loginctl";
-    std::ofstream(program) << "#!/bin/sh\nif [ $1 = list-sessions ]; then cat <<END\n"
-                           << list << "END\nelse cat <<END\n"
-                           << details << "END\nfi\n";
-    chmod(program.c_str(), 0755);
-    setenv("PATH", (machine.path() + ":/usr/bin:/bin").c_str(), 1);
-}
+// What the login manager of a real machine has written down, for this process alone.
+class LoginManager {
+public:
+    explicit LoginManager(const host::TestHost& machine) {
+        // A pretended system has none.
+        std::filesystem::remove(machine.path() + "system");
+        m_isThere = unshare(CLONE_NEWNS) == 0 &&
+                    mount("none", "/", nullptr, MS_REC | MS_PRIVATE, nullptr) == 0 &&
+                    mount("none", "/run", "tmpfs", 0, nullptr) == 0;
+    }
+    ~LoginManager() {
+        if (m_isThere)
+            umount("/run");
+    }
+
+    bool isThere() const { return m_isThere; }
+    void write(const std::string& file, const std::string& facts) const {
+        const std::filesystem::path path = "/run/systemd/" + file;
+        std::filesystem::create_directories(path.parent_path());
+        std::ofstream(path) << facts;
+    }
+
+private:
+    bool m_isThere;
+};
 
 TEST(Session, loginManagerKnowsThoseWithADesktop) {
     host::TestHost machine;
-    installLoginManager(machine, " 3 1000 alice seat0 tty2\nc7 0 root seat0\n 9 0 root\n",
-                        "Id=3\nUser=0\nRemote=no\nType=wayland\nClass=user\nActive=no\n"
-                        "Seat=seat0\nState=online\nIdleHint=yes\nLockedHint=yes\n"
-                        "\n"
-                        "Id=c7\nUser=0\nRemote=no\nType=x11\nClass=greeter\nActive=yes\n"
-                        "Seat=seat0\nState=active\nIdleHint=no\nLockedHint=no\n"
-                        "\n"
-                        "Id=9\nUser=0\nRemote=yes\nType=tty\nClass=user\nActive=yes\n"
-                        "Seat=\nState=active\nIdleHint=no\nLockedHint=no\n");
-    const auto all = host::sessions();
-    ASSERT_TRUE(all);
-    ASSERT_EQ(all->size(), 3u);
-    const host::Session& services = (*all)[0];
-    const host::Session& locked = (*all)[1];
-    const host::Session& greeter = (*all)[2];
+    const LoginManager logins(machine);
+    if (!logins.isThere())
+        GTEST_SKIP() << "needs the right to mount";
+    EXPECT_EQ(host::sessions()->size(), 1u);
+    EXPECT_EQ(host::consoleSession(), 0xFFFFFFFF);
+
+    logins.write("sessions/3", "UID=0\nSTATE=online\nTYPE=wayland\nCLASS=user\nREMOTE=1\n");
+    logins.write("sessions/c7", "UID=1\nSTATE=active\nTYPE=x11\nCLASS=greeter\nREMOTE=0\n");
+    logins.write("sessions/8", "UID=0\nSTATE=closing\nTYPE=x11\nCLASS=user\nREMOTE=0\n");
+    logins.write("sessions/9", "UID=0\nSTATE=active\nTYPE=tty\nCLASS=user\nREMOTE=1\n");
+    logins.write("seats/seat0", "ACTIVE=c7\nACTIVE_UID=1\n");
+    auto all = *host::sessions();
+    std::ranges::sort(all, {}, &host::Session::id);
+    ASSERT_EQ(all.size(), 3u);
+    const auto& [services, locked, greeter] = std::tie(all[0], all[1], all[2]);
     EXPECT_EQ(services.id, 0u);
     EXPECT_EQ(services.station, "Services");
     EXPECT_EQ(locked.id, 3u);
     EXPECT_EQ(locked.station, "");
     ASSERT_TRUE(locked.user);
     EXPECT_EQ(locked.user->name, "root");
-    EXPECT_TRUE(locked.idle && locked.locked && !locked.greeter && !locked.remote);
+    EXPECT_TRUE(locked.remote && !locked.greeter);
     EXPECT_EQ(greeter.id, 0x40000007u);
     EXPECT_EQ(greeter.station, "Console");
-    EXPECT_TRUE(greeter.greeter && !greeter.user);
+    ASSERT_TRUE(greeter.greeter);
+    EXPECT_EQ(greeter.greeter->uid, 1u);
+    EXPECT_FALSE(greeter.user);
     EXPECT_EQ(host::consoleSession(), 0x40000007u);
     EXPECT_EQ(host::consoleUser().code(), Error::NobodyLoggedOn);
-}
 
-TEST(Session, loginManagerIsAskedForTheConsoleWhenThatMayHaveChanged) {
-    host::TestHost machine;
-    const auto showAtConsole = [&](const std::string& id) {
-        installLoginManager(machine, id + " 0 root seat0\n",
-                            "Id=" + id + "\nUser=0\nType=x11\nActive=yes\nSeat=seat0\n");
-    };
-    machine.system("/run/systemd/seats/seat0", "");
-    machine.system("/run/systemd/sessions/3", "");
-    showAtConsole("3");
-    EXPECT_EQ(host::consoleSession(), 3u);
-    showAtConsole("4");
-    EXPECT_EQ(host::consoleSession(), 3u) << "nothing was written";
-    machine.system("/run/systemd/sessions/4", "");
-    EXPECT_EQ(host::consoleSession(), 4u);
-
-    installLoginManager(machine, "", "");
-    machine.system("/run/systemd/sessions/5", "");
-    EXPECT_EQ(host::consoleSession(), 0xFFFFFFFF);
-    showAtConsole("5");
-    EXPECT_EQ(host::consoleSession(), 0xFFFFFFFF) << "nobody is there, which is an answer, too";
-    machine.set({{"consoleSession", 5}});
-    EXPECT_EQ(host::consoleSession(), 5u);
-}
-
-TEST(Session, withoutALoginManagerThereIsOnlyTheServices) {
-    host::TestHost machine;
-    installLoginManager(machine, "", "");
-    EXPECT_EQ(host::sessions()->size(), 1u);
-    EXPECT_EQ(host::consoleSession(), 0xFFFFFFFFu);
+    logins.write("seats/seat0", "ACTIVE=3\nACTIVE_UID=0\n");
+    EXPECT_EQ(host::consoleUser()->id, 3u);
+    logins.write("seats/seat0", "ACTIVE=9\nACTIVE_UID=0\n");
+    EXPECT_EQ(host::consoleSession(), 0xFFFFFFFF) << "text";
 }
 
 TEST(Session, machineFactsReplaceTheRealOnes) {
@@ -111,7 +106,6 @@ TEST(Session, machineFactsReplaceTheRealOnes) {
 
 TEST(Session, environmentComesFromAProgramWithADisplay) {
     host::TestHost machine;
-    installLoginManager(machine, "", "");
     const auto start = [](const char* session, const char* display) {
         const auto program = host::start({"env", "-i", session, std::string("DISPLAY=") + display,
                                           "SECRET=1", "/bin/sleep", "1000"});
@@ -136,14 +130,6 @@ TEST(Session, ownSession) {
     EXPECT_EQ(host::ownSession(), 0x40000007u);
     setenv("XDG_SESSION_ID", "5", 1);
     EXPECT_EQ(host::ownSession(), 5u);
-
-    host::TestHost machine;
-    machine.system("/run/systemd/users/" + std::to_string(geteuid()), "");
-    installLoginManager(machine, "", "c8\n");
-    unsetenv("XDG_SESSION_ID");
-    EXPECT_EQ(host::ownSession(), 0x40000008u);
-    installLoginManager(machine, "", "c9\n");
-    EXPECT_EQ(host::ownSession(), 0x40000008u) << "asked once";
 }
 
 }  // namespace

@@ -76,6 +76,15 @@ public:
         ask({"-gencrl", "-out", m_folder + "trust/revoked/" + issuer + ".pem"});
     }
 
+    // The same list as it is published (DER), and not on this machine.
+    std::string takeList(const std::string& issuer, const std::string& more = {}) const {
+        listRevoked(issuer, more);
+        const std::string file = m_folder + "trust/revoked/" + issuer + ".pem";
+        const std::string list = run({"openssl", "crl", "-in", file, "-outform", "DER"});
+        std::filesystem::remove(file);
+        return list;
+    }
+
     // As the publisher's own tool does it.
     void signInstaller(const std::string& file, const std::string& publisher) const {
         run({std::string(getenv("VORLA_SOURCE")) + "/tools/vorla-sign", "installer", key(publisher),

@@ -25,29 +25,11 @@ void write(const std::string& path, std::string_view content) {
         throw std::runtime_error("can't write " + path + ": " + errorText(error));
 }
 
-pid_t parentOf(pid_t process) {
-    std::ifstream file("/proc/" + std::to_string(process) + "/stat");
-    std::string line;
-    std::getline(file, line, '\0');
-    // "12 (name) S 1 ...", and the name may hold anything.
-    std::istringstream rest(line.substr(line.rfind(')') + 1));
-    char state;
-    pid_t parent = 0;
-    rest >> state >> parent;
-    return parent;
-}
-
 }  // namespace
 
 std::string contentOf(const std::string& file) {
     const auto content = readFile(file);
     return content ? *content : std::string();
-}
-
-std::vector<pid_t> childrenOf(pid_t process) {
-    std::vector<pid_t> children = processes();
-    std::erase_if(children, [=](pid_t candidate) { return parentOf(candidate) != process; });
-    return children;
 }
 
 FileSizeLimit::FileSizeLimit(rlim_t size) {

@@ -1,14 +1,12 @@
 #pragma once
 
 #include <sys/resource.h>
-#include <sys/types.h>
 
 #include <exception>
 #include <nlohmann/json.hpp>
 #include <optional>
 #include <string>
 #include <string_view>
-#include <vector>
 
 #include "host/descriptor.h"
 
@@ -26,8 +24,6 @@ std::string failureOf(const Call& call) {
 }
 
 std::string contentOf(const std::string& file);  // empty when there is none
-
-std::vector<pid_t> childrenOf(pid_t process);
 
 // A full disk, as far as this process can tell: no file of its takes more than so many bytes.
 class FileSizeLimit {

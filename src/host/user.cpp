@@ -69,8 +69,7 @@ std::vector<gid_t> groupsOf(const User& user) {
     return groups;
 }
 
-std::vector<User> recentUsers() {
-    constexpr size_t mostUsers = 100;
+std::vector<User> recentUsers(size_t most) {
     constexpr off_t mostLogons = 10000;  // of each file, which the system begins anew each month
     std::set<std::string> names;
     std::vector<User> users;
@@ -85,7 +84,7 @@ std::vector<User> recentUsers() {
             const std::string name(logon.ut_user, strnlen(logon.ut_user, sizeof logon.ut_user));
             if (!names.insert(name).second)
                 continue;
-            if (names.size() > mostUsers)
+            if (names.size() > most)
                 return users;
             if (auto user = findAccount(getpwnam_r, name.c_str()))
                 users.push_back(*std::move(user));
@@ -103,6 +102,8 @@ std::string userId(uid_t uid) {
 }
 
 std::string accountableUser(uid_t uid) {
+    if (access(systemPath("/run/systemd/users/" + std::to_string(uid)).c_str(), F_OK) == 0)
+        return userId(uid);  // he has logged on himself
     std::ifstream ranges(systemPath("/etc/subuid"));
     for (std::string line; std::getline(ranges, line);) {  // "alice:100000:65536"
         const size_t first = line.find(':'), second = line.find(':', first + 1);

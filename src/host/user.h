@@ -22,7 +22,8 @@ struct User {
 // "S-1-22-1-" and the uid.
 std::string userId(uid_t uid);
 // Who answers for what that user does: he himself or, for one of the subordinate ids that
-// /etc/subuid gives to users, the one whom that file names.
+// /etc/subuid gives to users, the one whom that file names. A directory's users may have ids in
+// such a range, but they log on.
 std::string accountableUser(uid_t uid);
 // The binary form; empty for a malformed text.
 std::vector<uint8_t> userIdBytes(std::string_view id);
@@ -32,7 +33,7 @@ User userOf(uid_t uid);
 std::vector<gid_t> groupsOf(const User& user);
 // Those who are logged on or were lately, the last one first. A directory may have fifty thousand
 // users; these are few enough to look into the home of each, though it has to be mounted for that.
-std::vector<User> recentUsers();
+std::vector<User> recentUsers(size_t most = 100);
 
 User currentUser();  // whom this thread acts for, else the process's user
 uid_t currentUid();  // his number, without a look at the list of users

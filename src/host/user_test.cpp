@@ -64,6 +64,17 @@ TEST(User, IsRecentWhenHeHasLoggedOn) {
     crowd.push_back("bin");
     useLogons(machine, crowd);
     EXPECT_THAT(names(), ElementsAre("bin"));
+    EXPECT_EQ(recentUsers(10'000).size(), 2u);
+}
+
+TEST(User, AnswersForHisSubordinatesButNotForWhomALogOnKnows) {
+    TestHost machine;
+    machine.system("/etc/subuid", "lea:100000:65536\n");
+    EXPECT_EQ(accountableUser(1000), "S-1-22-1-1000");
+    EXPECT_EQ(accountableUser(100'005), "lea");
+    machine.system("/run/systemd/users/100005", "");
+    EXPECT_EQ(accountableUser(100'005), "S-1-22-1-100005");
+    EXPECT_EQ(accountableUser(100'006), "lea");
 }
 
 TEST(User, ActsForAnotherOnOneThreadOnly) {

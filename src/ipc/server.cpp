@@ -15,24 +15,26 @@ namespace {
 
 constexpr std::chrono::milliseconds pauseAfterFailure(500);
 
-// An earlier server may still be about to end.
-host::PipeListener openListener(const std::string& name, const host::AccessRule& rule) {
-    std::optional<host::PipeListener> listener;
+using Listener = std::optional<host::PipeListener>;
+
+// Nothing where the system can't give it now, as on a disk that has become read-only.
+Listener openListener(const std::string& name, const host::AccessRule& rule) {
+    Listener listener;
+    host::ErrorCode error = host::Error::None;
+    // An earlier server may still be about to end.
     const host::Wait wait{std::chrono::seconds(5), &AThread::current().stopFlag()};
     host::waitUntil(wait, [&](auto) {
         auto opened = host::PipeListener::open(name, rule);
-        if (opened) {
+        error = opened.code();
+        if (opened)
             listener = *std::move(opened);
-            return true;
-        }
-        LOG(UTIL, ERROR) << "Failed to create named pipe instance. Status: " << opened.code()
-                         << ".";
-        interruptibleSleep(pauseAfterFailure);
-        return false;
+        else
+            LOG(UTIL, ERROR) << "Failed to create named pipe instance. Status: " << error << ".";
+        return error != host::Error::NotAllowed || !interruptibleSleep(pauseAfterFailure);
     });
-    if (!listener)
+    if (error == host::Error::NotAllowed)
         throw std::runtime_error("ipc::Server -- failed to get to the listening stage");
-    return *std::move(listener);
+    return listener;
 }
 
 void handOver(host::Pipe pipe, const Server::StreamHandler& handler) {
@@ -73,9 +75,17 @@ void acceptClients(host::PipeListener& listener, const Server::StreamHandler& ha
 void Server::listen(const std::string& name, const FilePerms& perms, StreamHandler handler) {
     if (m_thread.isRunning())
         throw std::runtime_error("ipc::Server -- already listening");
+    const std::string pipe = pipeName(name);
     m_thread.start("ipc-lstn:" + CPath(name).getFileName(),
-                   [listener = openListener(pipeName(name), perms.rule()),
-                    handler = std::move(handler)]() mutable { acceptClients(listener, handler); });
+                   [listener = openListener(pipe, perms.rule()), pipe, rule = perms.rule(),
+                    handler = std::move(handler)]() mutable {
+                       while (!listener && interruptibleSleep(pauseAfterFailure)) {
+                           if (auto opened = host::PipeListener::open(pipe, rule))
+                               listener = *std::move(opened);
+                       }
+                       if (listener)
+                           acceptClients(*listener, handler);
+                   });
 }
 
 void Server::close() {

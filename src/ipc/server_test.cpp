@@ -13,6 +13,7 @@
 #include <vector>
 
 #include "host/clock.h"
+#include "host/files.h"
 #include "host/test_process.h"
 #include "host/testing.h"
 #include "host/user.h"
@@ -73,6 +74,18 @@ TEST(Server, waitsAWhileForANameInUse) {
     server.listen("agent", {}, [](std::unique_ptr<ipc::MessageStream>) {});
     EXPECT_NO_THROW(ipc::connect("agent"));
     end.join();
+}
+
+TEST(Server, listensAsSoonAsTheDiskLetsIt) {
+    host::TestHost machine;
+    const std::string inTheWay = machine.path() + "run";
+    ASSERT_EQ(host::replaceFile(inTheWay, ""), 0u);
+    ipc::Server server;
+    server.listen("agent", {}, [](std::unique_ptr<ipc::MessageStream>) {});
+    EXPECT_THROW(ipc::connect("agent"), ipc::ClientOpenException);
+    std::filesystem::remove(inTheWay);
+    while (!host::failureOf([] { ipc::connect("agent"); }).empty())
+        std::this_thread::sleep_for(10ms);
 }
 
 TEST(Client, givesUpOnABusyServer) {

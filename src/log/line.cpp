@@ -59,15 +59,31 @@ void appendNumber(std::string& to, T number, size_t width, char fill, int base =
     to.append(digits, size);
 }
 
+// How many bytes of the text are one control character. The newer ones take two in UTF-8.
+size_t controlSize(std::string_view text) {
+    const auto first = uint8_t(text[0]);
+    if ((first < ' ' && first != '\t') || first == 0x7F)
+        return 1;
+    return first == 0xC2 && text.size() > 1 && uint8_t(text[1]) < 0xA0 ? 2 : 0;
+}
+
 void appendOneLine(std::string& to, std::string_view text) {
     while (text.ends_with('\n') || text.ends_with('\r'))
         text.remove_suffix(1);
     while (!text.empty()) {
-        const size_t end = std::min(text.find_first_of("\r\n"), text.size());
-        to += text.substr(0, end);
-        if (end < text.size())
-            to += text[end] == '\n' ? "\\n" : "\\r";
-        text.remove_prefix(std::min(end + 1, text.size()));
+        size_t plain = 0;
+        while (plain < text.size() && !controlSize(text.substr(plain)))
+            ++plain;
+        to += text.substr(0, plain);
+        text.remove_prefix(plain);
+        if (text.empty())
+            return;
+        const size_t size = controlSize(text);
+        const char control = text[size - 1];
+        to += control == '\n' ? "\\n" : control == '\r' ? "\\r" : "\\x";
+        if (control != '\n' && control != '\r')
+            appendNumber(to, uint8_t(control), 2, '0', 16);
+        text.remove_prefix(size);
     }
 }
 

@@ -38,8 +38,9 @@ struct Style {
 //
 //     20240229 09:05:07.123     12 vorla 4711 main(00001267) HSVC SOCK:INFO> connected
 //
-// The text stays one line, whatever it holds: line feeds and carriage returns inside it are
-// written as \n and \r, those at its end are left out.
+// The text stays one line, and no terminal obeys it, whatever it holds: line feeds, carriage
+// returns and other control characters inside it are written as \n, \r and \x1b. Line ends at its
+// end are left out.
 class LineFormat {
 public:
     LineFormat();

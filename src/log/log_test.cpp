@@ -99,4 +99,6 @@ TEST(LineFormat, showsLinesInTheStyleOfTheOutlet) {
 
     line.text = "name\r\n20240331 03:00:00 forged\n\n";
     EXPECT_EQ(text({.prefix = false}), "name\\r\\n20240331 03:00:00 forged");
+    line.text = "\x1b[2J\tn\u00fc\u009b\x7f\xc2";
+    EXPECT_EQ(text({.prefix = false}), "\\x1b[2J\tn\u00fc\\x9b\\x7f\xc2");
 }

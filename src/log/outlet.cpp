@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <syslog.h>
+#include <unistd.h>
 
 #include <cerrno>
 #include <filesystem>
@@ -91,13 +92,28 @@ private:
     std::string m_lines;
 };
 
+// Who watches a terminal finds at a glance what is wrong.
+std::string_view colourOf(Level level) {
+    switch (level) {
+        case Level::FATAL_ERROR:
+        case Level::ERROR:
+            return "\033[31m";
+        case Level::WARNING:
+            return "\033[33m";
+        default:
+            return {};
+    }
+}
+
 class StreamSink : public Sink {
 public:
-    explicit StreamSink(int stream) : m_stream(stream) {}
+    explicit StreamSink(int stream) : m_stream(stream), m_hasColours(isatty(stream)) {}
 
-    void write(Level, std::string_view line) override {
+    void write(Level level, std::string_view line) override {
+        const std::string_view colour = m_hasColours ? colourOf(level) : "";
+        m_lines += colour;
         m_lines += line;
-        m_lines += '\n';
+        m_lines += colour.empty() ? "\n" : "\033[0m\n";
     }
     void flush() override {
         writeTo(m_stream, m_lines);
@@ -105,7 +121,8 @@ public:
     }
 
 private:
-    int m_stream;
+    const int m_stream;
+    const bool m_hasColours;
     std::string m_lines;
 };
 

@@ -4,7 +4,7 @@
 #include <optional>
 
 #include "config/site_settings.h"
-#include "net/connector.h"
+#include "host/socket_error.h"
 #include "socket/http_request.h"
 #include "socket/socket_watch.h"
 #include "socket/tls_socket.h"
@@ -40,6 +40,28 @@ std::optional<CHTTPResponse> ask(CTCPSocket& socket, CHTTPRequest& request,
     }
 }
 
+std::string reasonOf(int socketError) {
+    switch (socketError) {
+        case host::SocketError::ConnectionRefused:
+            return "nothing listens there";
+        case host::SocketError::TimedOut:
+            return "it doesn't answer";
+        case host::SocketError::NetworkDown:
+        case host::SocketError::NetworkUnreachable:
+        case host::SocketError::HostDown:
+        case host::SocketError::HostUnreachable:
+            return "there is no way to it from this network";
+        case host::SocketError::HostUnknown:
+        case host::SocketError::NoAddress:
+            return "DNS doesn't know it";
+        case host::SocketError::LookupUnavailable:
+        case host::SocketError::LookupFailed:
+            return "DNS doesn't answer";
+        default:
+            return "the connection breaks (" + std::to_string(socketError) + ")";
+    }
+}
+
 bool isTooBusy(unsigned status) {
     const bool is = status == 429 || status >= 500;
     if (is)
@@ -61,6 +83,7 @@ int ApplianceConnectJob::Connect(const host::Wait& wait) {
         result = m_request.purpose == Upgrade ? upgrade(*wait.abort) : ping(*wait.abort);
     } catch (const std::exception& error) {
         LOG(SOCK_PROXY, ERROR) << "Error while selecting application: " << error.what();
+        explain(Trouble::ToServer, "it doesn't answer as the appliance does");
         result = m_request.purpose == Upgrade ? net::HandshakeFailed : net::PingFailed;
     }
     if (result != net::Connected || m_request.purpose == Ping)
@@ -86,10 +109,11 @@ int ApplianceConnectJob::openTunnel(const host::Wait& wait) {
         m_socket = std::move(tunnel.socket);
         return net::Connected;
     }
+    if (isCancelled && !tunnel.authRequired)
+        return net::Cancelled;
+    explain(tunnel);
     if (tunnel.authRequired)
         return net::AuthRequired;
-    if (isCancelled)
-        return net::Cancelled;
     return tunnel.error ? tunnel.error : int(net::Failed);
 }
 
@@ -101,10 +125,13 @@ int ApplianceConnectJob::startTLS(const host::Wait& wait) {
         secure->adoptConnection(*plain);
     } catch (const std::exception& error) {
         LOG(SOCK_PROXY, ERROR) << "Error while performing SSL handshake: " << error.what();
+        explain(Trouble::ToServer, "it doesn't speak TLS with us");
         return net::TLSFailed;
     }
-    if (!secure->isVerified())
+    if (!secure->isVerified()) {
+        explain(Trouble::ToCertificate, secure->refusal());
         return secure->isOnlyDateWrong() ? net::WrongDate : net::NotVerified;
+    }
     m_socket = std::move(secure);
     return net::Connected;
 }
@@ -116,11 +143,13 @@ int ApplianceConnectJob::upgrade(const host::AbortFlag& abort) {
     const auto response = ask(*m_socket, request, abort);
     if (!response) {
         LOG(SOCK_PROXY, ERROR) << "Handshake error: HTTP timeout";
+        explain(Trouble::ToServer, "it takes the connection, but doesn't answer");
         return net::HandshakeFailed;
     }
     const unsigned status = response->getStatusCode();
     if (status == 101)
         return net::Connected;
+    explainStatus(status);
     if (isTooBusy(status))
         return net::SlowDown;
     LOG(SOCK_PROXY, ERROR) << "Handshake error: Received HTTP status [" << status << "]";
@@ -136,9 +165,11 @@ int ApplianceConnectJob::ping(const host::AbortFlag& abort) {
     const auto response = ask(*m_socket, request, abort);
     if (!response) {
         LOG(SOCK_PROXY, ERROR) << "pingpong error: HTTP timeout";
+        explain(Trouble::ToServer, "it takes the connection, but doesn't answer");
         return net::PingFailed;
     }
     const unsigned status = response->getStatusCode();
+    explainStatus(status);
     if (isTooBusy(status))
         return net::SlowDown;
     const std::string echo = response->getHeader("X-Request-Id");
@@ -150,4 +181,37 @@ int ApplianceConnectJob::ping(const host::AbortFlag& abort) {
     else
         LOG(SOCK_PROXY, ERROR) << "pingpong error: Received HTTP status [" << status << "]";
     return net::PingFailed;
+}
+
+void ApplianceConnectJob::explain(const net::Tunnel& tunnel) {
+    const net::ProxyServer& proxy = m_route.proxy;
+    if (proxy.scheme == net::ProxyServer::Direct)
+        return explain(Trouble::FromHere, reasonOf(tunnel.error));
+    const std::string name = "the proxy " + proxy.ToURI();
+    if (tunnel.authRequired) {
+        const bool hasPassword = m_route.known && m_route.known->credential(proxy);
+        m_trouble = {Trouble::ToProxy,
+                     name + (hasPassword ? " refuses our password" : " wants a password")};
+    } else if (tunnel.refusal != 0) {
+        m_trouble = {Trouble::ToProxy, name + " answers " + std::to_string(tunnel.refusal) +
+                                           " to the wish for " + m_route.destination.ToString()};
+    } else if (tunnel.error != 0) {
+        m_trouble = {Trouble::Nowhere, name + ": " + reasonOf(tunnel.error)};
+    } else {
+        m_trouble = {Trouble::ToProxy, name + " doesn't let us through"};
+    }
+}
+
+void ApplianceConnectJob::explain(Trouble::Progress progress, const std::string& reason) {
+    const bool isDirect = m_route.proxy.scheme == net::ProxyServer::Direct;
+    m_trouble = {progress, m_route.destination.ToString() + ": " + reason +
+                               (isDirect ? "" : ", through the proxy " + m_route.proxy.ToURI())};
+}
+
+void ApplianceConnectJob::explainStatus(unsigned status) {
+    const std::string answer = "it answers " + std::to_string(status);
+    explain(Trouble::ToAnswer,
+            answer + (status == 429 || status >= 500
+                          ? ", as it has too much to do"
+                          : ", so it isn't the appliance or doesn't know the company"));
 }

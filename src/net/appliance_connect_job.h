@@ -3,6 +3,7 @@
 #include <string>
 
 #include "net/connect_job.h"
+#include "net/connector.h"
 #include "net/proxy_candidate.h"
 
 // Connects to the appliance over one route, in up to three steps: a TCP connection to it, through
@@ -28,12 +29,26 @@ public:
 
     const ProxyCandidate& route() const { return m_route; }
 
+    // Why it failed, in words for administrators. Of several attempts the one that came furthest
+    // tells most.
+    struct Trouble {
+        enum Progress { Nowhere, FromHere, ToProxy, ToServer, ToCertificate, ToAnswer };
+        Progress progress = Nowhere;
+        std::string reason = {};  // empty: it was cancelled
+    };
+    const Trouble& trouble() const { return m_trouble; }
+
 private:
     int openTunnel(const host::Wait& wait);
     int startTLS(const host::Wait& wait);
     int upgrade(const host::AbortFlag& abort);
     int ping(const host::AbortFlag& abort);
 
+    void explain(const net::Tunnel& tunnel);
+    void explain(Trouble::Progress progress, const std::string& reason);
+    void explainStatus(unsigned status);
+
     const ProxyCandidate m_route;
     const Request m_request;
+    Trouble m_trouble;
 };

@@ -4,6 +4,7 @@
 #include <set>
 
 #include "log/log.h"
+#include "net/call_in_time.h"
 #include "net/present_network.h"
 #include "net/route_runner.h"
 #include "platform/environment.h"
@@ -49,22 +50,15 @@ std::optional<ManualProxyInfo> firstOf(const std::vector<ProxyConfigEntry>& entr
     return info;
 }
 
-// Whether one that hasn't failed is known. The question may take DNS a long time, so a thread asks
-// that can be left behind.
-bool hasAddressLeft(const std::string& host) {
+bool hasUnfailingAddress(const std::string& host) {
     constexpr std::chrono::seconds patience(5);
-    const auto isLeft = std::make_shared<std::atomic<bool>>(false);
-    CThread thread;
-    thread.start("address-left", [host, isLeft] {
-        const auto found = net::AddressList::lookup(host, net::AddressList::defaultFamily());
-        const auto failing = net::failingPeers();
-        *isLeft = std::ranges::any_of(found.addresses, [&](const net::SocketAddress& address) {
-            return !failing.contains(addressToString(address));
-        });
+    const auto found = net::callInTime("lookup", patience, [host] {
+        return net::AddressList::lookup(host, net::AddressList::defaultFamily());
     });
-    if (!thread.wait({patience, &AThread::current().stopFlag()}))
-        thread.abandon();
-    return *isLeft;
+    const auto failing = net::failingPeers();
+    return found && std::ranges::any_of(found->addresses, [&](const net::SocketAddress& address) {
+               return !failing.contains(addressToString(address));
+           });
 }
 
 }  // namespace
@@ -97,11 +91,10 @@ ConnectionResult CConnectionFactory::connectPrivateAllowAutoProxy(
     bool mayAsk) {
     TRACE(SOCK_PROXY, DBG1, "CConnectionFactory::connectPrivateAllowAutoProxy");
     const auto connect = [&] {
-        return connectPrivate(hosts, request, {std::chrono::seconds(timeoutSeconds)}, mayAsk)
-            .connection;
+        return connectPrivate(hosts, request, {std::chrono::seconds(timeoutSeconds)}, mayAsk);
     };
     if (!m_allowAutoProxy)
-        return connect();
+        return connect().connection;
 
     const int64_t last = connectionEventTime(hosts, ProxyDetect);
     const bool isFirstTime = last <= 0;
@@ -114,30 +107,32 @@ ConnectionResult CConnectionFactory::connectPrivateAllowAutoProxy(
             return std::move(found.connection);
         }
     }
-    ConnectionResult result = connect();
-    if (result.socket)
-        return result;
+    RouteResults results = connect();
+    if (results.worked > 0)
+        return std::move(results.connection);
     LOG(SOCK_PROXY, DBG1) << "3 connect failed";
     if (AThread::current().isStopRequested())
-        return result;
+        return std::move(results.connection);
     if (isFirstTime) {
         clearConnectionEvents(hosts);
-        return result;
+        return std::move(results.connection);
     }
-    if (result.isBusy || !isSearchDue(hosts))  // a busy one has been reached, so there is a way
-        return result;
+    if (!isSearchDue(hosts, results))
+        return std::move(results.connection);
     recordConnectionEvent(hosts, ProxySearch);
     RouteResults found = detectHere(hosts, timeoutSeconds, mayAsk);
     if (found.worked > 0)
-        return connect();
+        return connect().connection;
     LOG(SOCK_PROXY, DBG1) << "5 proxy detect failed";
     return std::move(found.connection);
 }
 
-bool CConnectionFactory::isSearchDue(const Hosts& hosts) {
+bool CConnectionFactory::isSearchDue(const Hosts& hosts, const RouteResults& results) {
     constexpr int64_t aQuarter = 900, anHour = 3600;
     const int64_t lastSearch = connectionEventTime(hosts, ProxySearch);
     if (clocks::isRecent(lastSearch, aQuarter) || !isNetworkThere())
+        return false;
+    if (results.connection.isBusy)  // so there is a way
         return false;
     const int64_t last = connectionEventTime(hosts, ProxyDetect);
     if (!clocks::isRecent(last, clocks::aDay)) {
@@ -150,11 +145,23 @@ bool CConnectionFactory::isSearchDue(const Hosts& hosts) {
         LOG(SOCK_PROXY, DBG1) << "4 re-detecting proxy because there has been no way for an hour";
         return true;
     }
+    if (isLastProxyDead(hosts, results)) {
+        LOG(SOCK_PROXY, DBG1) << "4 re-detecting proxy because the last good one is dead";
+        return true;
+    }
     if (m_store->getValue(networkKey, {}, connectionEventsSection(hosts)) ==
         computeNetworkFingerprint())
         return false;
     LOG(SOCK_PROXY, DBG1) << "4 re-detecting proxy because this is another network";
     return true;
+}
+
+bool CConnectionFactory::isLastProxyDead(const Hosts& hosts, const RouteResults& results) {
+    return std::ranges::any_of(destinationsOf(hosts), [&](const HostPortPair& destination) {
+        const auto last = proxies().Get(destination, ProxyConfigDB::LastGood);
+        return !last.empty() && last[0].proxy.scheme != net::ProxyServer::Direct &&
+               std::ranges::count(results.unreachable, last[0].proxy) > 0;
+    });
 }
 
 RouteResults CConnectionFactory::connectPrivate(const Hosts& hosts,
@@ -187,6 +194,10 @@ RouteResults CConnectionFactory::connectPrivate(const Hosts& hosts,
         throw;
     }
     recordConnectionEvent(hosts, results.worked > 0 ? ConnectSuccess : ConnectFailure);
+    if (destinations.empty())
+        results.connection.trouble = "HOSTS has no host with a port";
+    else if (results.connection.trouble.empty())
+        results.connection.trouble = destinations[0].ToString() + ": it doesn't answer in time";
     return results;
 }
 
@@ -257,7 +268,7 @@ bool CConnectionFactory::judgeConnection(const std::string& host, const std::str
         for (const ProxyConfigEntry& last : proxies().Get(destination, ProxyConfigDB::LastGood)) {
             if (last.proxy.scheme == net::ProxyServer::Direct) {
                 isAnotherNext = !wasUseful && !failedBefore.contains(peerAddress) &&
-                                hasAddressLeft(destination.host());
+                                hasUnfailingAddress(destination.host());
                 continue;
             }
             const std::string proxy = last.proxy.ToURI();
@@ -265,7 +276,11 @@ bool CConnectionFactory::judgeConnection(const std::string& host, const std::str
             if (wasUseful)
                 continue;
             LOG(SOCK_PROXY, WARNING) << "The connection through " << proxy << " was of no use";
-            isAnotherNext = !failedBefore.contains(proxy);  // at least the direct way
+            if (failedBefore.contains(proxy))
+                continue;
+            // Others than those that are known may lead there, too.
+            m_store->deleteValue(eventKeys[ProxyDetect], connectionEventsSection({host}));
+            isAnotherNext = true;
         }
     }
     return isAnotherNext;

@@ -85,6 +85,8 @@ public:
     // The proxy that somebody has entered for all destinations.
     std::optional<ManualProxyInfo> manualProxyConfiguration();
     void migrateDeployTimeProxyCredentials(const ManualProxyInfo& info);
+    // Whether other programs may be sent through it, too, whatever they do there.
+    bool isTrusted(const net::ProxyServer& proxy) { return m_known->isTrusted(proxy); }
     // How the last connection to the destination came about, which may be directly.
     std::optional<ManualProxyInfo> getLastGoodProxy(const net::HostPortPair& destination);
 
@@ -111,7 +113,9 @@ private:
     ConnectionResult connectPrivateAllowAutoProxy(const Hosts& hosts,
                                                   const ApplianceConnectJob::Request& request,
                                                   int timeoutSeconds, bool mayAsk);
-    bool isSearchDue(const Hosts& hosts);
+    bool isSearchDue(const Hosts& hosts, const RouteResults& results);
+    // Whether the proxy that was good last can't even be reached.
+    bool isLastProxyDead(const Hosts& hosts, const RouteResults& results);
     RouteResults connectPrivate(const Hosts& hosts, const ApplianceConnectJob::Request& request,
                                 const host::Wait& wait, bool mayAsk);
     bool isPromptDue(const RouteResults& results, int prompts, bool isPing, bool mayAsk) const;

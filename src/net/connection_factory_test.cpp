@@ -2,6 +2,7 @@
 #include "net/fennor_connection_factory.h"
 
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <fstream>
 #include <thread>
@@ -9,6 +10,9 @@
 #include "config/ini_file_config_db.h"
 #include "config/registry_config_db.h"
 #include "config/testing.h"
+#include "host/registry.h"
+#include "host/test_logons.h"
+#include "host/user.h"
 #include "peers/server.h"
 #include "platform/base64.h"
 #include "runtime/clocks.h"
@@ -127,6 +131,36 @@ void relay(CTCPSocket& client, uint16_t port) {
     }
 }
 
+// Wants to know the password of ada, and notes what it is told.
+class WatchedProxy {
+public:
+    explicit WatchedProxy(uint16_t appliance) : m_appliance(appliance) {}
+
+    std::string address() const { return "127.0.0.1:" + std::to_string(m_server.port()); }
+
+    std::atomic<int> logons = 0;
+
+private:
+    void serve(CTCPSocket& client) {
+        const std::string logon = "Basic " + base64Encode("ada:secret");
+        std::string head;
+        while ((head = peers::readHead(client)).find(logon) == head.npos) {
+            if (head.empty())
+                return;
+            logons += head.find("Proxy-Authorization") != head.npos;
+            peers::send(client,
+                        "HTTP/1.1 407 Who?\r\nProxy-Authenticate: Basic realm=x\r\n"
+                        "Content-Length: 0\r\n\r\n");
+        }
+        ++logons;
+        peers::send(client, "HTTP/1.1 200 OK\r\n\r\n");
+        relay(client, m_appliance);
+    }
+
+    const uint16_t m_appliance;
+    peers::Server m_server{[this](CTCPSocket& client) { serve(client); }};
+};
+
 TEST_F(Factory, connectsDirectly) {
     m_appliance.command({{"on", "upgrade"}, {"do", {{{"answer", 101}}, {{"raw", "7468696e"}}}}});
     const auto socket = m_factory.connectApp(protocol, {.timeout = 100}).socket;
@@ -146,6 +180,34 @@ TEST_F(Factory, tellsWhenTheApplianceIsBusy) {
     const ConnectionResult result = m_factory.connectApp(protocol, {.timeout = 100});
     EXPECT_FALSE(result.socket);
     EXPECT_TRUE(result.isBusy);
+}
+
+// Of a dead proxy and of the direct way it says what came furthest.
+TEST_F(Factory, tellsWhyThereIsNoConnection) {
+    setProxy("http://ada:secret@127.0.0.1:1");
+    const std::string port = ":" + std::to_string(m_appliance.port());
+    m_appliance.command({{"on", "upgrade"}, {"do", {{{"answer", 404}}}}});
+    const std::pair<std::string, std::string> cases[] = {
+        {"localhost" + port,
+         "it answers 404, so it isn't the appliance or doesn't know the company"},
+        {"127.0.0.1" + port, "its certificate is for another name (issuer: "},
+        {"localhost:1", "nothing listens there"},
+        {"nowhere.invalid:1", "DNS doesn't know it"},
+    };
+    for (const auto& [host, reason] : cases) {
+        const std::string trouble =
+            m_factory.connectApp({host}, protocol, {.timeout = 100}).trouble;
+        EXPECT_TRUE(trouble.starts_with(host + ": " + reason)) << trouble;
+    }
+    EXPECT_EQ(m_factory.connectApp({"localhost"}, protocol, {.timeout = 100}).trouble,
+              "HOSTS has no host with a port");
+
+    m_factory.setAllowAutoProxy(true);
+    const WatchedProxy proxy(m_appliance.port());
+    setProxy(proxy.address());
+    m_gui.password = "wrong";
+    EXPECT_EQ(m_factory.connectApp({"nowhere.invalid:1"}, protocol, {.timeout = 100}).trouble,
+              "the proxy " + proxy.address() + " refuses our password");
 }
 
 TEST_F(Factory, reachesAHostThatOnlyTheProxyKnows) {
@@ -192,36 +254,6 @@ TEST_F(Factory, detectsWithoutWaitingForASilentProxy) {
     EXPECT_TRUE(m_factory.detectProxy(100, false));
     EXPECT_EQ(m_factory.getLastGoodProxy()->proxy.scheme, ProxyServer::Direct);
 }
-
-// Wants to know the password of ada, and notes what it is told.
-class WatchedProxy {
-public:
-    explicit WatchedProxy(uint16_t appliance) : m_appliance(appliance) {}
-
-    std::string address() const { return "127.0.0.1:" + std::to_string(m_server.port()); }
-
-    std::atomic<int> logons = 0;
-
-private:
-    void serve(CTCPSocket& client) {
-        const std::string logon = "Basic " + base64Encode("ada:secret");
-        std::string head;
-        while ((head = peers::readHead(client)).find(logon) == head.npos) {
-            if (head.empty())
-                return;
-            logons += head.find("Proxy-Authorization") != head.npos;
-            peers::send(client,
-                        "HTTP/1.1 407 Who?\r\nProxy-Authenticate: Basic realm=x\r\n"
-                        "Content-Length: 0\r\n\r\n");
-        }
-        ++logons;
-        peers::send(client, "HTTP/1.1 200 OK\r\n\r\n");
-        relay(client, m_appliance);
-    }
-
-    const uint16_t m_appliance;
-    peers::Server m_server{[this](CTCPSocket& client) { serve(client); }};
-};
 
 TEST_F(Factory, asksOnceForTheProxysPassword) {
     const WatchedProxy proxy(m_appliance.port());
@@ -285,6 +317,49 @@ TEST_F(Factory, triesAProxyLastThatLetsNothingThrough) {
     EXPECT_FALSE(m_factory.judgeConnection(host, "127.0.0.1", false));
     m_factory.judgeConnection(host, "127.0.0.1", true);
     EXPECT_FALSE(usesProxy());
+}
+
+// What any user can enter must neither win over the direct way nor reach a job that runs as root.
+TEST_F(Factory, takesAUsersProxyOnlyWhereNothingElseLeads) {
+    if (geteuid() != 0)
+        GTEST_SKIP() << "needs root to read other users' settings";
+    std::atomic<int> uses = 0;
+    peers::Server neighbour([&](CTCPSocket& client) {
+        ++uses;
+        peers::readHead(client);
+        peers::send(client, "HTTP/1.1 200 OK\r\n\r\n");
+        relay(client, m_appliance.port());
+    });
+    m_machine.set({{"elevated", true}});
+    host::useLogons(m_machine, {"daemon"});
+    {
+        const host::ActingAs user(host::userOf(1));
+        auto settings = host::RegistryKey::open(
+            host::Hive::CurrentUser,
+            R"(Software\Microsoft\Windows\CurrentVersion\Internet Settings)", host::Open::Create);
+        settings->setValue("ProxyEnable", {1, "1"});
+        settings->setValue("ProxyServer", {1, "127.0.0.1:" + std::to_string(neighbour.port())});
+    }
+    std::optional<peers::Server> direct;
+    const auto slow = [&](CTCPSocket& client) {
+        std::this_thread::sleep_for(500ms);
+        relay(client, m_appliance.port());
+    };
+    direct.emplace(slow);
+    const uint16_t port = direct->port();
+    m_site.set("HOSTS", "localhost:" + std::to_string(port));
+    const auto lastProxy = [&] { return m_factory.getLastGoodProxy()->proxy; };
+
+    EXPECT_TRUE(m_factory.detectProxy(100, false));
+    EXPECT_EQ(lastProxy().scheme, ProxyServer::Direct);
+    EXPECT_EQ(uses, 0);
+
+    direct.reset();
+    EXPECT_TRUE(m_factory.detectProxy(100, false));
+    EXPECT_EQ(lastProxy().scheme, ProxyServer::Http);
+    EXPECT_FALSE(m_factory.isTrusted(lastProxy()));
+    EXPECT_TRUE(m_factory.connectApp(protocol, {.timeout = 100}).socket);
+    EXPECT_EQ(uses, 2);
 }
 
 TEST_F(Factory, asksNobodyAndSearchesNothingWhenItIsToStop) {

@@ -10,5 +10,5 @@ struct ConnectionResult {
     std::unique_ptr<CTCPSocket> socket = {};  // null: it failed, and the rest says why
     bool isBusy = false;                      // the appliance is there and has too much to do
     bool isDateWrong = false;  // it is there, but its certificate isn't valid by today's date
-    std::string trouble = {};  // for administrators, in words
+    std::string trouble = {};  // for administrators: "appliance.test:443: nothing listens there"
 };

@@ -14,6 +14,7 @@ struct Tunnel {
     std::unique_ptr<CTCPSocket> socket;  // its target is the destination; null when it failed
     int error = 0;                       // of the socket; 0: it was something else
     bool authRequired = false;           // the proxy wants to know who we are
+    unsigned refusal = 0;                // with this HTTP status it lets nobody through
 };
 
 // One for each kind of proxy. Each step that can block has the whole limit for itself, and once the

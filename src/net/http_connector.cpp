@@ -60,6 +60,15 @@ bool readStatusLine(std::string_view line, Response& response) {
     return true;
 }
 
+// An exception is one more way to fail.
+template <class Call>
+bool succeeds(const char* failure, Call call) try {
+    return call();
+} catch (const std::exception& error) {
+    LOG(SOCK_PROXY, ERROR) << failure << error.what();
+    return false;
+}
+
 // A conversation with the proxy about one tunnel, over as many connections as it takes.
 class Conversation {
 public:
@@ -68,7 +77,7 @@ public:
 
     Tunnel openTunnel() {
         const bool isOpen = negotiate();
-        return {isOpen ? std::move(m_socket) : nullptr, m_error, m_authRequired};
+        return {isOpen ? std::move(m_socket) : nullptr, m_error, m_authRequired, m_refusal};
     }
 
 private:
@@ -85,6 +94,7 @@ private:
     const host::Wait& m_wait;
     int m_error = 0;  // of the socket
     bool m_authRequired = false;
+    unsigned m_refusal = 0;
     ProxyLogon m_logon;
     security::WipedVector<char> m_authorization;  // for the next request
     std::unique_ptr<CTCPSocket> m_socket;         // none after the proxy has ended a connection
@@ -109,6 +119,8 @@ bool Conversation::negotiate() {
         if (response.status == 407) {
             if (!m_logon.answer(m_authorization))
                 return false;
+            if (m_logon.hasChangedScheme())
+                m_socket.reset();
             continue;
         }
         LOG(SOCK_PROXY, NOTICE) << "HTTP: Server returned 200 - Finishing connection";
@@ -147,12 +159,15 @@ bool Conversation::connect() {
 // Whether there is an answer to go on with.
 bool Conversation::exchange(Response& response) {
     const SocketWatch watch(m_wait);
-    const bool hasAnswer = sendRequest() && readHead(response);
+    const bool hasAnswer = sendRequest() && succeeds("HTTP: Exception reading headers: ",
+                                                     [&] { return readHead(response); });
     response.isMissing &= !SocketWatch::over();
     if (response.status == 407)
         return hasAnswer && readRefusal(response);
-    if (!hasAnswer && response.status != 0)
+    if (!hasAnswer && response.status != 0) {
         m_logon.accepted();  // and yet there is no tunnel
+        m_refusal = response.status;
+    }
     return hasAnswer;
 }
 
@@ -172,7 +187,10 @@ bool Conversation::sendRequest() {
         append({"Proxy-Authorization: ", {m_authorization.data(), m_authorization.size()}, "\r\n"});
     append({"Content-Length: 0\r\n\r\n"});
 
-    if (m_socket->writeString({request.data(), request.size()}, m_error) == int(request.size()))
+    if (succeeds("HTTP: Exception writing request: ", [&] {
+            return m_socket->writeString({request.data(), request.size()}, m_error) ==
+                   int(request.size());
+        }))
         return true;
     LOG(SOCK_PROXY, ERROR) << "HTTP: Error writing request: " << m_error;
     return false;
@@ -242,7 +260,8 @@ bool Conversation::readRefusal(const Response& response) {
                "available";
         return false;
     }
-    return skipBody(response);
+    return succeeds("HTTP: Exception while draining response content: ",
+                    [&] { return skipBody(response); });
 }
 
 // Leaves the connection ready for the next request, or closes it.

@@ -3,6 +3,8 @@
 #include <gssapi/gssapi.h>
 #include <gtest/gtest.h>
 
+#include <fstream>
+
 #include "host/clock.h"
 #include "host/logon/test_ntlm.h"
 #include "log/config.h"
@@ -263,49 +265,93 @@ TEST_F(HttpConnector, movesOnToAnotherScheme) {
     EXPECT_EQ(requests(), 3u);
 }
 
-// The domain counts a wrong password that Kerberos shows it, of which the proxy hears nothing.
+std::string der(int tag, const std::string& content) {
+    return std::string{char(tag), char(content.size())} + content;
+}
+
+// Kerberos' server of the domain, to whom every password is wrong.
+void refuseByKerberos(CTCPSocket& client) {
+    const auto number = [](int tag, char value) { return der(tag, der(0x02, {value})); };
+    const std::string server =
+        der(0x30, number(0xA0, 2) + der(0xA1, der(0x30, der(0x1B, "krbtgt"))));
+    const std::string error = der(
+        0x7E, der(0x30, number(0xA0, 5) + number(0xA1, 30) +
+                            der(0xA4, der(0x18, "20260101000000Z")) + number(0xA5, 0) +
+                            number(0xA6, 24) + der(0xA9, der(0x1B, "CORP")) + der(0xAA, server)));
+    char request[4];
+    int failure;
+    client.read(CTCPSocket::WaitAll, request, sizeof request, failure);
+    peers::send(client, std::string(3, '\0') + char(error.size()) + error);
+    peers::readAll(client);
+}
+
+// The domain counts a wrong password that Kerberos shows it, of which the proxy hears nothing. But
+// when its server is away, nobody has seen the password.
 TEST_F(HttpConnector, sparesTheDomainToo) {
     m_credential = user(u"guess");
     peers::Server server([](CTCPSocket& client) {
         while (!peers::readHead(client).empty())
             peers::send(client, refused("Negotiate"));
     });
-    const ProxyCandidate way = route(server.port());
-    connectThroughHttp(way, {10s, &m_abort});
-    EXPECT_FALSE(way.known->beginLogon(way.proxy));
+    std::optional<peers::Server> kerberos(refuseByKerberos);
+    std::ofstream(m_machine.path() + "krb5.conf")
+        << "[libdefaults]\ndns_lookup_kdc = false\nudp_preference_limit = 1\n"
+           "[realms]\nCORP = {\nkdc = 127.0.0.1:"
+        << kerberos->port() << "\n}\n";
+    const auto isCounted = [&] {
+        const ProxyCandidate way = route(server.port());
+        EXPECT_FALSE(connectThroughHttp(way, {10s, &m_abort}).socket);
+        return way.known->beginLogon(way.proxy) == nullptr;
+    };
+    EXPECT_TRUE(isCounted());
+    kerberos.reset();
+    EXPECT_FALSE(isCounted());
 }
 
 // As with an account that the proxy keeps itself, beside those of the domain.
 TEST_F(HttpConnector, logsOnToAnAccountThatOnlyBasicKnows) {
     std::atomic<int> shown = 0;
     std::atomic<bool> isKnown = true;
+    std::string domainScheme;
     peers::Server server([&](CTCPSocket& client) {
         Acceptor domain;
+        std::string first;  // a connection is for one scheme, as with Squid
         for (std::string request; !(request = peers::readHead(client)).empty();) {
             const std::string words = headerOf(request, "Proxy-Authorization");
-            const bool isBasic = words.starts_with("Basic ");
+            const std::string scheme = words.substr(0, words.find(' '));
+            if (first.empty())
+                first = scheme;
+            const bool isBasic = scheme == "Basic" && first == scheme;
             shown += isBasic;
-            std::string answer = isBasic ? refused("NTLM") : domain.answer("NTLM", request);
-            if (isBasic && isKnown)
-                answer = granted;
-            else
+            std::string answer = isBasic           ? isKnown ? granted : refused(domainScheme)
+                                           : first == scheme ? domain.answer(domainScheme, request)
+                                                   : refused(domainScheme);
+            // Beside a challenge no other scheme is named.
+            if (answer.find(domainScheme + '\r') != answer.npos)
                 answer.insert(answer.find('\n') + 1, "Proxy-Authenticate: Basic\r\n");
             peers::send(client, answer);
         }
     });
     m_credential = user(u"local");
-    const ProxyCandidate way = route(server.port());
-    const auto attempt = [&] { return connectThroughHttp(way, {10s, &m_abort}).socket != nullptr; };
-    EXPECT_TRUE(attempt());
-    EXPECT_TRUE(attempt());
-    EXPECT_EQ(shown, 2);
+    for (const char* const scheme : {"NTLM", "Negotiate"}) {
+        domainScheme = scheme;
+        const ProxyCandidate way = route(server.port());
+        const auto attempt = [&] {
+            return connectThroughHttp(way, {10s, &m_abort}).socket != nullptr;
+        };
+        shown = 0;
+        isKnown = true;
+        EXPECT_TRUE(attempt()) << scheme;
+        EXPECT_TRUE(attempt()) << scheme;
+        EXPECT_EQ(shown, 2) << scheme;
 
-    // Both refusals count.
-    isKnown = false;
-    EXPECT_FALSE(attempt());
-    host::shiftClocks(2min, 2min);
-    EXPECT_FALSE(attempt());
-    EXPECT_EQ(shown, 3);
+        // Both refusals count.
+        isKnown = false;
+        EXPECT_FALSE(attempt()) << scheme;
+        host::shiftClocks(2min, 2min);
+        EXPECT_FALSE(attempt()) << scheme;
+        EXPECT_EQ(shown, 3) << scheme;
+    }
 }
 
 TEST_F(HttpConnector, connectsAgainWhenTheProxyHasClosed) {

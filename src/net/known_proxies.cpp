@@ -18,6 +18,16 @@ namespace {
 constexpr size_t mostRecords = 50;
 using clocks::aDay;
 
+// Of a proxy's section. Earlier versions have taken each challenge for a sign that the proxy hides
+// passwords, so what they have stored as "hidden" means nothing.
+constexpr const char* hiddenKey = "hides";
+constexpr const char* clearKey = "clear";
+constexpr const char* trustedKey = "trusted";
+
+std::string sectionOfOther(const std::string& proxy) {
+    return joinSections(proxy, "Other");
+}
+
 bool isSame(const std::shared_ptr<ICredential>& a, const std::shared_ptr<ICredential>& b) {
     const auto first = toUsernamePasswordCredential(a), second = toUsernamePasswordCredential(b);
     return a == b ||
@@ -74,6 +84,17 @@ bool writeProxyCredential(AConfigDB& store, const std::string& section,
     return false;
 }
 
+bool KnownProxies::isTrusted(const ProxyServer& proxy) {
+    const std::lock_guard lock(m_mutex);
+    return proxy.scheme == ProxyServer::Direct || at(proxy).isTrusted;
+}
+
+void KnownProxies::setTrusted(const ProxyServer& proxy) {
+    const std::lock_guard lock(m_mutex);
+    if (proxy.scheme != ProxyServer::Direct && !std::exchange(at(proxy).isTrusted, true))
+        write(proxy);
+}
+
 std::shared_ptr<ICredential> KnownProxies::credential(const ProxyServer& proxy) {
     const std::lock_guard lock(m_mutex);
     return at(proxy).credential;
@@ -85,6 +106,10 @@ void KnownProxies::setCredential(const ProxyServer& proxy,
     Record& record = at(proxy);
     if (isSame(record.credential, credential))
         return;
+    if (record.credential) {
+        record.other = record.credential;
+        record.isOtherNew = record.refusals == 0;
+    }
     record.credential = credential;
     record.refusals = 0;
     record.isRight = record.isStored = false;
@@ -123,7 +148,13 @@ void KnownProxies::endLogon(const ProxyServer& proxy,
     if (!record.isRight) {
         record.refusals += refusals;
         record.refused = clocks::wallSeconds();
+        if (record.other)
+            takeOther(record);
         return write(proxy);
+    }
+    if (record.other) {
+        record.other.reset();
+        record.isStored = false;
     }
     const bool isClear = outcome == Outcome::AcceptedInClear;
     const bool isNews = record.refusals > 0 || record.isClear != isClear || !record.isStored ||
@@ -134,6 +165,13 @@ void KnownProxies::endLogon(const ProxyServer& proxy,
         record.hidden = clocks::wallSeconds();
     if (isNews)
         write(proxy);
+}
+
+void KnownProxies::takeOther(Record& record) {
+    std::swap(record.credential, record.other);
+    record.isStored = false;
+    if (std::exchange(record.isOtherNew, false))
+        record.refused = 0;  // so that it is tried at once
 }
 
 bool KnownProxies::mayLogOnInClear(const ProxyServer& proxy) {
@@ -158,7 +196,7 @@ void KnownProxies::insistsOnHiding(const ProxyServer& proxy) {
 
 void KnownProxies::copyFactsTo(KnownProxies& other) {
     for (const std::string& name : m_store->listSections()) {
-        for (const char* const fact : {"hidden", "clear"})
+        for (const char* const fact : {hiddenKey, clearKey, trustedKey})
             other.m_store->setValue(fact, m_store->getValue(fact, {}, name), name);
     }
 }
@@ -187,8 +225,10 @@ KnownProxies::Record& KnownProxies::at(const ProxyServer& proxy) {
     try {
         record.refusals = m_store->getInt("refusals", 0, name);
         record.refused = stringToInt64(m_store->getValue("refused", {}, name));
-        record.hidden = stringToInt64(m_store->getValue("hidden", {}, name));
-        record.isClear = m_store->getInt("clear", 0, name) != 0;
+        record.hidden = stringToInt64(m_store->getValue(hiddenKey, {}, name));
+        record.isClear = m_store->getInt(clearKey, 0, name) != 0;
+        record.isTrusted = m_store->getInt(trustedKey, 0, name) != 0;
+        record.other = readProxyCredential(*m_store, sectionOfOther(name), m_protectionLevel);
         record.credential = readProxyCredential(*m_store, name, m_protectionLevel);
         record.isRead = true;
     } catch (const std::exception& error) {
@@ -206,11 +246,13 @@ void KnownProxies::write(const ProxyServer& proxy) try {
     }
     m_store->setInt("refusals", record.refusals, name);
     m_store->setValue("refused", std::to_string(record.refused), name);
-    m_store->setValue("hidden", std::to_string(record.hidden), name);
-    m_store->setInt("clear", record.isClear, name);
+    m_store->setValue(hiddenKey, std::to_string(record.hidden), name);
+    m_store->setInt(clearKey, record.isClear, name);
+    m_store->setInt(trustedKey, record.isTrusted, name);
     if (!record.isStored)
         record.isStored =
-            writeProxyCredential(*m_store, name, record.credential, m_protectionLevel);
+            writeProxyCredential(*m_store, name, record.credential, m_protectionLevel) &&
+            writeProxyCredential(*m_store, sectionOfOther(name), record.other, m_protectionLevel);
 } catch (const std::exception& error) {
     LOG(SOCK_PROXY, ERROR) << "can't store what is known of " << proxy.ToURI() << " -- "
                            << error.what();
@@ -221,10 +263,11 @@ void KnownProxies::makeRoom() {
     const std::vector<std::string> names = m_store->listSections();
     if (names.size() < mostRecords)
         return;
-    const auto worst = std::ranges::find_if(names, [this](const std::string& name) {
-        return m_store->getStored("ProxyPass", name) == std::nullopt;
+    const auto worst = std::ranges::min_element(names, {}, [this](const std::string& name) {
+        return std::pair(m_store->getStored("ProxyPass", name).has_value(),
+                         m_store->getInt(trustedKey, 0, name));
     });
-    m_store->deleteSection(worst == names.end() ? names.front() : *worst);
+    m_store->deleteSection(*worst);
 }
 
 }  // namespace net

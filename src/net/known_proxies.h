@@ -23,8 +23,14 @@ public:
     KnownProxies(std::unique_ptr<AConfigDB> store, char protectionLevel)
         : m_store(std::move(store)), m_protectionLevel(protectionLevel) {}
 
+    // Whether somebody has named it who answers for this machine or its network: see
+    // ProxyCandidate.
+    bool isTrusted(const ProxyServer& proxy);
+    void setTrusted(const ProxyServer& proxy);
+
     std::shared_ptr<ICredential> credential(const ProxyServer& proxy);
-    // The same user and password again don't count as new.
+    // The same user and password again don't count as new. The last one before is kept until the
+    // proxy has accepted either: they take turns.
     void setCredential(const ProxyServer& proxy, const std::shared_ptr<ICredential>& credential);
 
     enum class Outcome { Unknown, Refused, Accepted, AcceptedInClear };
@@ -41,8 +47,8 @@ public:
     bool mayLogOnInClear(const ProxyServer& proxy);
     void insistsOnHiding(const ProxyServer& proxy);
 
-    // For a process that mustn't see the passwords: how the proxies let us log on. The other is
-    // new.
+    // For a process that mustn't see the passwords: all else that it has to know of the proxies.
+    // The other is new.
     void copyFactsTo(KnownProxies& other);
     // Takes a password from somebody who may be wrong: only where there is none, or a refused one.
     void offerCredential(const ProxyServer& proxy, const std::shared_ptr<ICredential>& credential);
@@ -50,18 +56,22 @@ public:
 private:
     struct Record {
         std::shared_ptr<ICredential> credential;
-        int refusals = 0;  // of the credential, since it was last accepted
+        std::shared_ptr<ICredential> other;  // that may be the right one
+        int refusals = 0;                    // since one was last accepted
         int64_t refused = 0;
         int64_t hidden = 0;    // when it last let us log on without showing the password, or had to
         bool isClear = false;  // the last logon that worked showed it
+        bool isTrusted = false;
 
         bool isRead = false;
-        bool isStored = true;    // the credential
-        bool isRight = false;    // the credential, as far as this process has seen
-        bool isOnTrial = false;  // a thread is logging on with it
+        bool isStored = true;     // both credentials
+        bool isRight = false;     // the credential, as far as this process has seen
+        bool isOtherNew = false;  // not refused yet
+        bool isOnTrial = false;   // a thread is logging on with it
     };
 
     Record& at(const ProxyServer& proxy);
+    static void takeOther(Record& record);
     void write(const ProxyServer& proxy);
     void makeRoom();
 

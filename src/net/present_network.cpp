@@ -9,10 +9,18 @@
 #include "text/escaped_text.h"
 
 std::string computeNetworkFingerprint() {
+    const auto adapters = host::interfaces();
+    const auto isInternal = [&](const std::string& name) {
+        return adapters && std::ranges::any_of(*adapters, [&](const host::Interface& adapter) {
+                   return adapter.internal && adapter.name == name;
+               });
+    };
     std::vector<std::string> addresses;
     for (const net::NetworkInterface& each :
-         net::getNetworkInterfaces().value_or(std::vector<net::NetworkInterface>()))
-        addresses.push_back(net::addressBytesToString(each.ipAddress));
+         net::getNetworkInterfaces().value_or(std::vector<net::NetworkInterface>())) {
+        if (!isInternal(each.name))
+            addresses.push_back(net::addressBytesToString(each.ipAddress));
+    }
     std::ranges::sort(addresses);
     const std::string text = escapedVectorToText(addresses);
     LOG(HARLEN_CLIENT, DBG2) << "Current NICs are [" << text << "]";
@@ -26,7 +34,7 @@ bool isNetworkThere() {
     };
     const auto adapters = host::interfaces();
     return !adapters || std::ranges::any_of(*adapters, [&](const host::Interface& adapter) {
-        return adapter.up && !adapter.loopback &&
+        return adapter.up && !adapter.loopback && !adapter.internal &&
                std::ranges::any_of(adapter.addresses, leadsAnywhere);
     });
 }

@@ -33,4 +33,14 @@ TEST(PresentNetwork, isThereWhenAnAddressLeadsSomewhere) {
     }
 }
 
+TEST(PresentNetwork, doesntCountWhatContainersHaveAmongThemselves) {
+    host::TestHost machine;
+    machine.set({{"interfaces", json::array()}});
+    const std::string nothing = computeNetworkFingerprint();
+    machine.set({{"interfaces",
+                  {{{"name", "br0"}, {"internal", true}, {"addresses", {"172.18.0.1/16"}}}}}});
+    EXPECT_FALSE(isNetworkThere());
+    EXPECT_EQ(computeNetworkFingerprint(), nothing);
+}
+
 }  // namespace

@@ -1,6 +1,6 @@
 #include "net/proxy_config.h"
 
-#include "host/proxy/proxy_settings.h"
+#include "host/proxy/desktop_settings.h"
 #include "host/user.h"
 #include "log/log.h"
 #include "net/proxy_resolver.h"
@@ -79,6 +79,19 @@ ProxyConfig userProxies() {
         config.pacUrl = settings->pacUrl;
     }
     return config;
+}
+
+std::vector<ProxyConfig> desktopProxies() {
+    std::vector<ProxyConfig> configs;
+    for (const host::ProxySettings& settings : host::desktopProxySettings()) {
+        LOG(SOCK_PROXY, DBG1) << "The desktop has the proxies [" << withoutUser(settings.proxy)
+                              << "] and the script [" << withoutUser(settings.pacUrl) << "]";
+        configs.push_back({.autoDetect = settings.autoDetect,
+                           .bypassList = settings.bypass,
+                           .pacUrl = settings.pacUrl,
+                           .proxies = SchemeProxies::parse(settings.proxy)});
+    }
+    return configs;
 }
 
 ProxyConfig machineProxies() {

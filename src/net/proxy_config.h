@@ -29,6 +29,7 @@ struct ProxyConfig {
     std::string bypassList = {};  // hosts to reach without these proxies, separated by ";"
     std::string pacUrl = {};
     bool isAdministrators = false;  // of this machine, so that the script may ask who we are
+    bool isTrusted = true;          // see ProxyCandidate
     SchemeProxies proxies = {};
 };
 
@@ -37,13 +38,16 @@ struct ProxyConfig {
 
 // The settings of the present user. The URL of his script wins over the network's own one.
 ProxyConfig userProxies();
+// Those of his desktop, GNOME or KDE. One for each that has some.
+std::vector<ProxyConfig> desktopProxies();
 // Those of the default connection, which the present user has, too. It doesn't look for scripts.
 ProxyConfig defaultConnectionProxies();
 // Those of the machine. They always ask for the network's script.
 ProxyConfig machineProxies();
 
-// What all users of this machine have entered, also those who aren't logged on: first up to ten
-// scripts, then up to ten proxies. For the service, as only root can read it all.
+// What the users of this machine have entered, also those who aren't logged on, here and in the
+// settings of their desktops: first up to ten scripts, then up to ten proxies. For the service, as
+// only root can act for all of them.
 std::vector<ProxyConfig> proxiesOfAllUsers();
 // One for each Firefox profile that the present user has.
 std::vector<ProxyConfig> firefoxProxies();

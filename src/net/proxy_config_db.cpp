@@ -6,7 +6,6 @@
 
 #include "log/log.h"
 #include "net/connect_job.h"
-#include "socket/failing_peers.h"
 #include "text/strings.h"
 
 using net::HostPortPair;
@@ -84,6 +83,10 @@ std::vector<ProxyConfigEntry> ProxyConfigDB::Get(const HostPortPair& destination
         if (auto entry = read(section))
             entries.push_back(std::move(*entry));
     }
+    if (kind == GlobalManual || kind == HostManual) {
+        for (const ProxyConfigEntry& entry : entries)
+            m_known->setTrusted(entry.proxy);
+    }
     return entries;
 }
 
@@ -119,6 +122,21 @@ void ProxyConfigDB::Add(const HostPortPair& destination, EntryKind kind,
     write(joinSections(section, std::to_string(number)), entry);
 }
 
+void ProxyConfigDB::Remove(const HostPortPair& destination, EntryKind kind,
+                           const std::optional<ProxyServer>& proxy) {
+    TRACE(SOCK_PROXY, DBG3, "ProxyConfigDB::Remove");
+    const std::lock_guard lock(storeMutex());
+    const std::string section = sectionName(destination, kind);
+    std::vector<ProxyConfigEntry> entries;
+    if (proxy) {
+        entries = Get(destination, kind);
+        if (std::erase_if(entries,
+                          [&](const auto& old) { return isSameProxy(old.proxy, *proxy); }) == 0)
+            return;
+    }
+    rewriteDetected(section, entries);
+}
+
 std::vector<ProxyCandidate> ProxyConfigDB::buildCandidates(
     const std::vector<HostPortPair>& destinations) const {
     std::vector<ProxyCandidate> routes;
@@ -130,7 +148,7 @@ std::vector<ProxyCandidate> ProxyConfigDB::buildCandidates(
     const auto addKind = [&](EntryKind kind) {
         for (const HostPortPair& destination : destinations) {
             for (const ProxyConfigEntry& entry : Get(destination, kind))
-                add({entry.proxy, destination});
+                add({entry.proxy, destination, {}, m_known->isTrusted(entry.proxy)});
         }
     };
     addKind(GlobalManual);
@@ -139,9 +157,9 @@ std::vector<ProxyCandidate> ProxyConfigDB::buildCandidates(
     // Before proxies that a network may have named which the machine has left since.
     const ProxyServer direct{ProxyServer::Direct, {}};
     for (const HostPortPair& destination : destinations)
-        add({direct, destination});
+        add({direct, destination, {}, true});
     addKind(Detected);
-    net::putFailingLast(routes, [](const ProxyCandidate& route) { return route.proxy.ToURI(); });
+    std::ranges::stable_partition(routes, &ProxyCandidate::isTrusted);
     return routes;
 }
 
@@ -154,11 +172,19 @@ std::vector<ProxyServer> ProxyConfigDB::provenProxies() const {
         }
     };
     add({}, GlobalManual);
-    for (const std::string& section : m_store.listSections()) {
-        if (const auto destination = net::parseHostPortPair(section))
-            add(*destination, LastGood);
-    }
+    add({}, Detected);
+    for (const HostPortPair& destination : destinations())
+        add(destination, LastGood);
     return proxies;
+}
+
+std::vector<HostPortPair> ProxyConfigDB::destinations() const {
+    std::vector<HostPortPair> destinations;
+    for (const std::string& section : m_store.listSections()) {
+        if (auto destination = net::parseHostPortPair(section))
+            destinations.push_back(std::move(*destination));
+    }
+    return destinations;
 }
 
 void ProxyConfigDB::copyEntriesFrom(AConfigDB& other, const std::vector<HostPortPair>& destinations,
@@ -168,6 +194,9 @@ void ProxyConfigDB::copyEntriesFrom(AConfigDB& other, const std::vector<HostPort
     const ProxyConfigDB theirs(other, m_protectionLevel);
     for (const EntryKind kind : {LastGood, Detected}) {
         for (const HostPortPair& destination : destinations) {
+            const bool hasTrusted = std::ranges::any_of(
+                Get(destination, LastGood),
+                [this](const auto& ours) { return m_known->isTrusted(ours.proxy); });
             for (const std::string& section : entrySections(other, destination, kind)) {
                 if (most-- == 0)
                     return;
@@ -175,7 +204,7 @@ void ProxyConfigDB::copyEntriesFrom(AConfigDB& other, const std::vector<HostPort
                 if (!entry)
                     continue;
                 m_known->offerCredential(entry->proxy, entry->credential);
-                Add(destination, kind, {entry->proxy, nullptr});
+                Add(destination, hasTrusted ? Detected : kind, {entry->proxy, nullptr});
             }
         }
     }
@@ -184,6 +213,8 @@ void ProxyConfigDB::copyEntriesFrom(AConfigDB& other, const std::vector<HostPort
 void ProxyConfigDB::recordResult(const ProxyCandidate& route, int result) {
     const std::lock_guard lock(storeMutex());
     const ProxyConfigEntry entry{route.proxy, nullptr};
+    if (route.isTrusted && (result == net::Connected || result == net::AuthRequired))
+        m_known->setTrusted(route.proxy);
     if (result == net::Connected)
         Add(route.destination, LastGood, entry);
     const auto isKnown = [&] {
@@ -208,17 +239,32 @@ std::optional<ProxyConfigEntry> ProxyConfigDB::read(const std::string& section) 
         return {};
     }
     entry.credential = m_known->credential(entry.proxy);
-    if (entry.credential)
-        return entry;
-    // Earlier versions keep it only here.
-    try {
-        entry.credential = net::readProxyCredential(m_store, section, m_protectionLevel);
-        if (entry.credential)
-            m_known->setCredential(entry.proxy, entry.credential);
-    } catch (const std::exception& error) {
-        LOG(SOCK_PROXY, ERROR) << "can't read a proxy's password -- " << error.what();
+    if (!entry.credential && m_store.getStored("ProxyPass", section)) {
+        inheritCredentials(entry.proxy);
+        entry.credential = m_known->credential(entry.proxy);
     }
     return entry;
+}
+
+// Earlier versions keep passwords only in the entries, in each its own. The one that worked last is
+// the best; the one that somebody has entered may be newer.
+void ProxyConfigDB::inheritCredentials(const ProxyServer& proxy) const try {
+    std::vector<HostPortPair> all = destinations();
+    all.emplace_back();  // for the one that is for all
+    for (const EntryKind kind : {Detected, HostManual, GlobalManual, LastGood}) {
+        for (const HostPortPair& destination : all) {
+            for (const std::string& section : entrySections(m_store, destination, kind)) {
+                const std::string text = m_store.getValue("Proxy", {}, section);
+                if (text.empty() || !isSameProxy(ProxyServer::FromPacString(text), proxy))
+                    continue;
+                if (const auto credential =
+                        net::readProxyCredential(m_store, section, m_protectionLevel))
+                    m_known->setCredential(proxy, credential);
+            }
+        }
+    }
+} catch (const std::exception& error) {
+    LOG(SOCK_PROXY, ERROR) << "can't read a proxy's password -- " << error.what();
 }
 
 void ProxyConfigDB::write(const std::string& section, const ProxyConfigEntry& entry) {

@@ -27,7 +27,9 @@ public:
         GlobalManual,  // one, for all destinations: whichever is given doesn't matter
         HostManual,    // one
         LastGood,      // one
-        Detected,      // a few, the last one added at the end
+        // A few, the last one added at the end. Without a destination: those that another process
+        // hands to this one, to be tried for all.
+        Detected,
     };
 
     // Brings a store of an earlier version up to date. The level says how passwords are stored
@@ -43,18 +45,22 @@ public:
 
     std::vector<ProxyConfigEntry> Get(const net::HostPortPair& destination, EntryKind kind) const;
     // Replaces the entry with the same proxy, or the only one of its kind. Without a credential it
-    // leaves the proxy's own.
+    // leaves the proxy's own. Whoever enters one has to be trusted (see ProxyCandidate).
     void Add(const net::HostPortPair& destination, EntryKind kind, const ProxyConfigEntry& entry);
+    // The entry with that proxy, or all of the kind. What is known of the proxy stays.
+    void Remove(const net::HostPortPair& destination, EntryKind kind,
+                const std::optional<net::ProxyServer>& proxy = {});
 
     // All routes worth trying, the most promising first: proxies that were entered or worked last,
-    // the direct ones, proxies that were detected, and last those that failed.
+    // the direct ones, proxies that were detected, and then in the same order those that aren't
+    // trusted.
     std::vector<ProxyCandidate> buildCandidates(
         const std::vector<net::HostPortPair>& destinations) const;
-    // The one for all destinations, and what led to any of them last: that may be the way to the
+    // Those for all destinations, and what led to any of them last: that may be the way to the
     // others, and nobody else may know it. None twice.
     std::vector<net::ProxyServer> provenProxies() const;
     // Adds what another store knows of the destinations, but no more than so many proxies of those
-    // that worked last or were detected. Anything may be in that store.
+    // that worked last or were detected. Anything may be in that store, so none of it is trusted.
     void copyEntriesFrom(AConfigDB& other, const std::vector<net::HostPortPair>& destinations,
                          size_t most);
     // Learns from an attempt; the result is a net::ConnectResult. A route that has failed is kept:
@@ -63,6 +69,8 @@ public:
 
 private:
     std::optional<ProxyConfigEntry> read(const std::string& section) const;
+    void inheritCredentials(const net::ProxyServer& proxy) const;
+    std::vector<net::HostPortPair> destinations() const;
     void write(const std::string& section, const ProxyConfigEntry& entry);
     void rewriteDetected(const std::string& section, const std::vector<ProxyConfigEntry>& entries);
     void migrate();

@@ -6,6 +6,7 @@
 #include <thread>
 
 #include "config/ini_file_config_db.h"
+#include "host/clock.h"
 #include "host/testing.h"
 #include "net/connect_job.h"
 #include "net/handed_settings.h"
@@ -13,6 +14,7 @@
 #include "security/username_password_credential.h"
 #include "text/utf.h"
 
+using namespace std::chrono_literals;
 using net::HostPortPair;
 using net::ProxyServer;
 using testing::ElementsAre;
@@ -89,6 +91,20 @@ TEST_F(ProxyStore, listsWhatWasDetected) {
                                                "PROXY last:1", "PROXY newer:1"));
 }
 
+TEST_F(ProxyStore, removesEntries) {
+    for (const char* proxy : {"PROXY a:1", "PROXY b:1", "PROXY c:1"})
+        add(ProxyConfigDB::Detected, proxy);
+    add(ProxyConfigDB::LastGood, "PROXY a:1");
+    for (const auto kind : {ProxyConfigDB::Detected, ProxyConfigDB::LastGood})
+        open().Remove(m_host, kind, ProxyServer::FromString("B:1"));
+    EXPECT_THAT(entries(ProxyConfigDB::Detected), ElementsAre("PROXY a:1", "PROXY c:1"));
+    EXPECT_THAT(m_store.listSections("a:443\\Detected"), ElementsAre("1", "2"));
+    EXPECT_THAT(entries(ProxyConfigDB::LastGood), ElementsAre("PROXY a:1"));
+    open().Remove(m_host, ProxyConfigDB::LastGood, ProxyServer::FromString("a:1"));
+    open().Remove(m_host, ProxyConfigDB::Detected);
+    EXPECT_THAT(m_store.listSections("a:443"), IsEmpty());
+}
+
 TEST_F(ProxyStore, keepsTheLastFewWithTheirPasswords) {
     const auto detect = [&](const std::string& proxy, int result) {
         open().recordResult({ProxyServer::FromString(proxy), m_host, nullptr}, result);
@@ -134,8 +150,12 @@ TEST_F(ProxyStore, ordersTheRoutes) {
     add(ProxyConfigDB::HostManual, "PROXY host:1");
     add(ProxyConfigDB::GlobalManual, "PROXY all:1");
     EXPECT_THAT(routes({m_host, other}),
-                ElementsAre("a: PROXY all:1", "b: PROXY all:1", "a: PROXY host:1",
-                            "a: PROXY detected:1", "a: DIRECT", "b: DIRECT", "a: PROXY earlier:1"));
+                ElementsAre("a: PROXY all:1", "b: PROXY all:1", "a: PROXY host:1", "a: DIRECT",
+                            "b: DIRECT", "a: PROXY detected:1", "a: PROXY earlier:1"));
+    open().known()->setTrusted(ProxyServer::FromString("detected:1"));
+    EXPECT_THAT(routes({m_host}),
+                ElementsAre("a: PROXY all:1", "a: PROXY host:1", "a: PROXY detected:1", "a: DIRECT",
+                            "a: PROXY earlier:1"));
 }
 
 TEST_F(ProxyStore, migratesAnOldStoreOnce) {
@@ -159,6 +179,30 @@ TEST_F(ProxyStore, migratesAnOldStoreOnce) {
     m_store.setValue("Address", "b", "LastGood");
     open();
     EXPECT_EQ(m_store.getValue("ProxyMethod", "", "LastGood"), "0");
+}
+
+// In a store of an earlier version, which keeps one with each entry.
+TEST_F(ProxyStore, takesThePasswordThatWorkedLastAndKeepsTheOther) {
+    std::ofstream(m_path) << "[General]\nversion=2\n"
+                             "[Manual]\nProxy=PROXY p:1\nProxyUser=ada\nProxyPass=installed\n"
+                             "[a:443\\LastGood]\nProxy=PROXY p:1\nProxyUser=ada\nProxyPass=good\n";
+    const auto proxy = ProxyServer::FromString("p:1");
+    const auto next = [&](net::KnownProxies::Outcome outcome) {
+        const auto known = open().known();
+        const auto shown = known->beginLogon(proxy);
+        known->endLogon(proxy, shown, outcome);
+        return describe(proxy, shown);
+    };
+    open().buildCandidates({m_host});
+    using Outcome = net::KnownProxies::Outcome;
+    EXPECT_EQ(next(Outcome::Refused), "PROXY p:1 ada/good");
+    host::shiftClocks(2min, 0s);
+    EXPECT_EQ(next(Outcome::Refused), "PROXY p:1 ada/installed");
+    host::shiftClocks(1h, 0s);
+    EXPECT_EQ(next(Outcome::Accepted), "PROXY p:1 ada/good");
+    EXPECT_EQ(next(Outcome::Refused), "PROXY p:1 ada/good");
+    host::shiftClocks(1h, 0s);
+    EXPECT_EQ(next(Outcome::Unknown), "PROXY p:1 ada/good");
 }
 
 TEST_F(ProxyStore, losesNothingAmongThreads) {

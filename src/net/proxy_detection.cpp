@@ -121,30 +121,41 @@ bool CConnectionFactory::proxyDetectAsConsoleUser(const Hosts& hosts, int timeou
         return false;
     }
 
-    // The company's proxies. Their passwords aren't for the user, so where there is one we try it.
+    // The company's proxies, which the user may not know. Nor may he know their passwords, so we
+    // try the proxies first, and he is asked for those that we lack.
     const host::Waiting time({std::chrono::seconds(timeoutSeconds)});
     const std::vector<HostPortPair> destinations = destinationsOf(hosts);
     ProxyConfigDB store = proxies();
-    HandedSettings order;
-    const auto section = order.openSection(m_name);
-    ProxyConfigDB handed(*section, m_protectionLevel);
-    m_known->copyFactsTo(*handed.known());
     GatheredRoutes own;
-    LOG(NONE, DBG3) << "Copying any global manual sections to temp file";
-    for (const ProxyConfigEntry& entry : store.Get({}, ProxyConfigDB::GlobalManual)) {
-        LOG(NONE, DBG3) << "Copying global manual for [" << entry.proxy.ToURI() << "]";
-        handed.Add({}, ProxyConfigDB::GlobalManual, {entry.proxy, nullptr});
-        for (const HostPortPair& destination : destinations) {
-            if (entry.credential)
-                own.routes.push_back({entry.proxy, destination});
-        }
+    const std::vector<ProxyConfigEntry> manual = store.Get({}, ProxyConfigDB::GlobalManual);
+    for (const ProxyConfigEntry& entry : manual) {
+        for (const HostPortPair& destination : destinations)
+            own.routes.push_back({entry.proxy, destination, {}, true});
     }
+    GetMachineProxyConfig(destinations, own);
+    std::erase_if(own.routes, [](const ProxyCandidate& route) {
+        return route.proxy.scheme == ProxyServer::Direct;
+    });
     const host::Wait half{std::chrono::seconds(timeoutSeconds) / 2};
-    if (tryRoutes(own, destinations, {ApplianceConnectJob::Ping}, store, half).worked > 0) {
+    const RouteResults results =
+        tryRoutes(own, destinations, {ApplianceConnectJob::Ping}, store, half);
+    if (results.worked > 0) {
         recordConnectionEvent(hosts, ConnectSuccess);
         recordDetection(hosts);
         return true;
     }
+
+    HandedSettings order;
+    const auto section = order.openSection(m_name);
+    ProxyConfigDB handed(*section, m_protectionLevel);
+    m_known->copyFactsTo(*handed.known());
+    LOG(NONE, DBG3) << "Copying any global manual sections to temp file";
+    for (const ProxyConfigEntry& entry : manual) {
+        LOG(NONE, DBG3) << "Copying global manual for [" << entry.proxy.ToURI() << "]";
+        handed.Add({}, ProxyConfigDB::GlobalManual, {entry.proxy, nullptr});
+    }
+    for (const ProxyCandidate& route : results.wantPassword)
+        handed.Add({}, ProxyConfigDB::Detected, {route.proxy, nullptr});
 
     // The user's process may have a password to encrypt, but only we can make the machine's key.
     if (const auto made = host::protectData({}, host::KeyOf::Machine); !made)

@@ -25,6 +25,7 @@ namespace fs = std::filesystem;
 namespace {
 
 const std::string host = "appliance.invalid:443";  // which only the proxy can reach
+const std::string settings = R"(Software\Microsoft\Windows\CurrentVersion\Internet Settings)";
 
 class Detection : public testing::Test {
 protected:
@@ -35,12 +36,9 @@ protected:
         m_site.trust({m_certificates.der("root")});
         m_site.install(m_machine.path());
         // Root's own settings don't count, so another user sits before the machine.
-        const ::host::User user = ::host::userOf(geteuid() == 0 ? 1 : geteuid());
-        m_machine.set({{"consoleSession", 2}, {"sessions", {{{"id", 2}, {"user", user.name}}}}});
-        const ::host::ActingAs asUser(user);
-        ::host::RegistryKey::open(::host::Hive::CurrentUser,
-                                  R"(Software\Microsoft\Windows\CurrentVersion\Internet Settings)",
-                                  ::host::Open::Create)
+        m_machine.set({{"consoleSession", 2}, {"sessions", {{{"id", 2}, {"user", m_user.name}}}}});
+        const ::host::ActingAs asUser(m_user);
+        ::host::RegistryKey::open(::host::Hive::CurrentUser, settings, ::host::Open::Create)
             ->setValue("AutoConfigURL",
                        {1, "http://127.0.0.1:" + std::to_string(m_scripts.port()) + "/proxy.pac"});
         m_dataFolder = ::host::folder(::host::Folder::UserData);
@@ -74,6 +72,7 @@ protected:
     std::string proxy() const { return "127.0.0.1:" + std::to_string(m_proxy.port()); }
 
     ::host::TestHost m_machine;
+    const ::host::User m_user = ::host::userOf(geteuid() == 0 ? 1 : geteuid());
     const ::host::TestCertificates m_certificates{m_machine};
     TestSite m_site;
     peers::Server m_proxy{[this](CTCPSocket& client) { serve(client); }};
@@ -124,6 +123,23 @@ TEST_F(Detection, givesTheUserNoPasswordOfTheCompany) {
     user = {};
     EXPECT_NE(handed.find("127.0.0.1:1"), handed.npos);
     EXPECT_EQ(handed.find("ProxyPass"), handed.npos);
+}
+
+// He is asked for the password all the same.
+TEST_F(Detection, handsTheUserTheProxiesThatOnlyTheMachineNames) {
+    {
+        const ::host::ActingAs asUser(m_user);
+        ::host::RegistryKey::open(::host::Hive::CurrentUser, settings, ::host::Open::Write)
+            ->setValue("AutoConfigURL", {1, ""});
+    }
+    setenv("https_proxy", proxy().c_str(), true);
+    const bool isFound = m_factory.proxyDetect({host}, 60, true);
+    unsetenv("https_proxy");
+    ASSERT_TRUE(isFound);
+    const auto found = m_factory.getLastGoodProxy({"appliance.invalid", 443});
+    ASSERT_TRUE(found);
+    EXPECT_EQ(found->proxy.ToURI() + " " + found->username, proxy() + " ada");
+    EXPECT_TRUE(m_factory.isTrusted(found->proxy));
 }
 
 TEST_F(Detection, failsWhereThereIsNoWay) {

@@ -45,6 +45,7 @@ std::vector<net::ProxyConfig> readConfigs() {
     } else {
         TRACE(SOCK_PROXY, DBG1, "net::ProxyDetect::UserProxyConfigServices");
         addOne(net::userProxies);
+        add(net::desktopProxies);
         add(net::firefoxProxies);
     }
     LOG(SOCK_PROXY, DBG1) << "Configured proxies found: " << configs.size();
@@ -77,7 +78,7 @@ struct ScriptRun {
         constexpr std::chrono::seconds patience(20);  // to fetch one, with all redirections
         net::ProxyResolver resolver(abort);
         size_t left = mostScriptRoutes, waiting = scripts.size();
-        for (const auto& [url, mayLogOn] : scripts) {
+        for (const auto& [url, mayLogOn, isTrusted] : scripts) {
             const SocketWatch watch({patience, &abort});
             const size_t own = std::max(left / waiting--, leastShare);
             share = own;
@@ -86,15 +87,17 @@ struct ScriptRun {
             // One that can't tell a destination's proxies isn't asked for the others.
             std::ranges::all_of(destinations, [&](const HostPortPair& destination) {
                 LOG(SOCK_PROXY, DBG1) << "Looking up proxies for " << destination.ToString();
-                return ask(resolver, url, destination, "https") &&
-                       ask(resolver, url, destination, "http");
+                return ask(resolver, url, {{}, destination, {}, isTrusted}, "https") &&
+                       ask(resolver, url, {{}, destination, {}, isTrusted}, "http");
             });
             left -= std::min(left, own - share);
         }
     }
 
-    bool ask(net::ProxyResolver& resolver, const std::string& url, const HostPortPair& destination,
+    // For the routes of that kind.
+    bool ask(net::ProxyResolver& resolver, const std::string& url, ProxyCandidate route,
              const std::string& scheme) {
+        const HostPortPair& destination = route.destination;
         const auto proxies = abort ? std::nullopt : resolver.GetProxyForURL(scheme, destination);
         if (!proxies) {
             LOG(SOCK_PROXY, DBG1) << "Unable to resolve proxies for " << destination.ToString()
@@ -102,16 +105,20 @@ struct ScriptRun {
             return false;
         }
         for (const ProxyServer& proxy : *proxies) {
-            ProxyCandidate route{proxy, destination};
-            if (!known.insert(route).second)
+            route.proxy = proxy;
+            const auto old = known.find(route);
+            if (old != known.end() && (old->isTrusted || !route.isTrusted))
                 continue;
             if (share == 0) {
                 LOG(SOCK_PROXY, WARNING) << "Ignoring further proxies of that script";
                 return false;
             }
             --share;
+            if (old != known.end())
+                known.erase(old);
+            known.insert(route);
             const std::lock_guard lock(mutex);
-            found.push_back(std::move(route));
+            found.push_back(route);
         }
         return true;
     }
@@ -122,13 +129,11 @@ struct ScriptRun {
     }
 };
 
-}  // namespace
-
-void GetProxyConfig(const std::vector<HostPortPair>& destinations, GatheredRoutes& gathered) {
-    TRACE(SOCK_PROXY, DBG3, "`anonymous-namespace'::GetProxyConfig");
-    std::vector<ProxyServer> proxies;
-    std::map<std::string, std::string> bypassLists;  // by the proxy's URI
-    for (const net::ProxyConfig& config : readConfigs()) {
+void addRoutes(const std::vector<net::ProxyConfig>& configs,
+               const std::vector<HostPortPair>& destinations, GatheredRoutes& gathered) {
+    std::vector<std::pair<ProxyServer, bool>> proxies;  // and whether they are trusted
+    std::map<std::string, std::string> bypassLists;     // by the proxy's URI
+    for (const net::ProxyConfig& config : configs) {
         if (config.autoDetect) {
             LOG(SOCK_PROXY, DBG3) << "Found auto-configure proxy";
             gathered.autoDetect = true;
@@ -138,35 +143,50 @@ void GetProxyConfig(const std::vector<HostPortPair>& destinations, GatheredRoute
             const auto known =
                 std::ranges::find(gathered.pacUrls, config.pacUrl, &ProxyScript::url);
             if (known == gathered.pacUrls.end())
-                gathered.pacUrls.push_back({config.pacUrl, config.isAdministrators});
-            else
+                gathered.pacUrls.push_back(
+                    {config.pacUrl, config.isAdministrators, config.isTrusted});
+            else {
                 known->mayLogOn |= config.isAdministrators;
+                known->isTrusted |= config.isTrusted;
+            }
         }
         const net::SchemeProxies& own = config.proxies;
         for (const ProxyServer& proxy : {own.single, own.http, own.https, own.ftp, own.socks}) {
             if (proxy.scheme == ProxyServer::Invalid)
                 continue;
-            proxies.push_back(proxy);
+            proxies.emplace_back(proxy, config.isTrusted);
             if (!config.bypassList.empty())
                 bypassLists[proxy.ToURI()] = config.bypassList;
         }
     }
-    proxies.push_back({ProxyServer::Direct, {}});
+    proxies.push_back({{ProxyServer::Direct, {}}, true});
 
-    KnownRoutes known(gathered.routes.begin(), gathered.routes.end());
     for (const HostPortPair& destination : destinations) {
-        for (const ProxyServer& proxy : proxies) {
+        for (const auto& [proxy, isTrusted] : proxies) {
             const auto bypassList = bypassLists.find(proxy.ToURI());
             if (bypassList != bypassLists.end() && isBypassed(bypassList->second, destination)) {
                 LOG(SOCK_PROXY, DBG2) << "Bypassing proxy server [" << proxy.ToURI()
                                       << "] for host [" << destination.ToString() << "]";
                 continue;
             }
-            ProxyCandidate route{proxy, destination};
-            if (known.insert(route).second)
-                gathered.routes.push_back(std::move(route));
+            gathered.routes.push_back({proxy, destination, {}, isTrusted});
         }
     }
+    std::ranges::stable_partition(gathered.routes, &ProxyCandidate::isTrusted);
+    KnownRoutes known;
+    std::erase_if(gathered.routes, [&](const auto& route) { return !known.insert(route).second; });
+}
+
+}  // namespace
+
+void GetProxyConfig(const std::vector<HostPortPair>& destinations, GatheredRoutes& gathered) {
+    TRACE(SOCK_PROXY, DBG3, "`anonymous-namespace'::GetProxyConfig");
+    addRoutes(readConfigs(), destinations, gathered);
+}
+
+void GetMachineProxyConfig(const std::vector<HostPortPair>& destinations,
+                           GatheredRoutes& gathered) {
+    addRoutes({net::machineProxies()}, destinations, gathered);
 }
 
 void resolveProxyScripts(const std::vector<HostPortPair>& destinations,

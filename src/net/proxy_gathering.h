@@ -11,19 +11,23 @@
 struct ProxyScript {
     std::string url;
     bool mayLogOn = false;  // see net::ProxyResolver
+    bool isTrusted = true;  // see ProxyCandidate, as are the proxies that it names
 
     bool operator==(const ProxyScript&) const = default;
 };
 
 // Routes to some destinations, as the proxy settings of this machine and its users have them.
 struct GatheredRoutes {
-    std::vector<ProxyCandidate> routes = {};  // none twice
+    std::vector<ProxyCandidate> routes = {};  // none twice, trusted ones first
     std::vector<ProxyScript> pacUrls = {};    // scripts that know more
     bool autoDetect = false;                  // the network is to be asked for a script
 };
 
 // Adds to what is there already.
 void GetProxyConfig(const std::vector<net::HostPortPair>& destinations, GatheredRoutes& gathered);
+// The same from the settings of the machine alone, which its users don't see.
+void GetMachineProxyConfig(const std::vector<net::HostPortPair>& destinations,
+                           GatheredRoutes& gathered);
 
 // Runs the scripts, one after another, and hands over each route that `gathered` doesn't have as
 // soon as it is known. Returns when the wait is over or nothing more will come.

@@ -35,7 +35,7 @@ protected:
     // Ends after so many routes.
     Texts resolve(const Texts& paths, size_t enough = 100) const {
         GatheredRoutes gathered;
-        gathered.routes = {{ProxyServer::FromString("known:1"), {"a.example", 443}, nullptr}};
+        gathered.routes = {{ProxyServer::FromString("known:1"), {"a.example", 443}, nullptr, true}};
         for (const std::string& path : paths)
             gathered.pacUrls.push_back(
                 {"http://127.0.0.1:" + std::to_string(m_server.port()) + "/" + path});

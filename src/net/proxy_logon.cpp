@@ -1,6 +1,7 @@
 #include "net/proxy_logon.h"
 
 #include "log/log.h"
+#include "net/call_in_time.h"
 #include "net/gss/sspi_exception.h"
 #include "net/gss/sspi_manager.h"
 #include "platform/base64.h"
@@ -51,7 +52,7 @@ void ProxyLogon::moveTo(Scheme scheme) {
 
 void ProxyLogon::end(Outcome outcome) {
     if (m_known && m_credential)
-        m_known->endLogon(m_proxy, m_credential, outcome, m_attempts);
+        m_known->endLogon(m_proxy, m_credential, outcome, m_refusals);
     m_credential.reset();
 }
 
@@ -63,16 +64,20 @@ void ProxyLogon::accepted() {
 }
 
 void ProxyLogon::readOffers(const std::vector<std::string>& offers) {
-    m_offered = None;
+    unsigned offered = None;
     m_challenges.clear();
     for (const std::string& offer : offers) {
         for (const auto& [scheme, name] : schemeNames) {
             if (startsWith(offer, name, false)) {
-                m_offered |= scheme;
+                offered |= scheme;
                 m_challenges[scheme] = trimLeft(std::string_view(offer).substr(name.size()));
             }
         }
     }
+    // In the midst of a logon the proxy names only the scheme that is under way.
+    if (m_offered & m_scheme && m_scheme != Basic && !m_challenges[m_scheme].empty())
+        return;
+    m_offered = offered;
     if (!m_known)
         return;
     if (m_offered && !(m_offered & Basic)) {
@@ -88,6 +93,7 @@ bool ProxyLogon::choose(const std::vector<std::string>& offers) {
         // Another way to hide it would only be one more guess. But some proxies know accounts that
         // are good for Basic alone.
         m_failed |= m_scheme == Basic ? Basic : Negotiate | NTLM;
+        ++m_refusals;
     }
     readOffers(offers);
     if (m_known && !std::exchange(m_hasBegun, true))
@@ -100,12 +106,14 @@ bool ProxyLogon::choose(const std::vector<std::string>& offers) {
     }
     while (m_scheme & m_failed)
         moveTo(nextScheme(m_scheme, m_offered));
-    if (m_scheme == None && m_attempts > 0)
+    if (m_scheme == None && m_refusals > 0)
         end(Outcome::Refused);
     return m_scheme != None;
 }
 
 bool ProxyLogon::answer(WipedVector<char>& authorization) {
+    m_hasChangedScheme = m_lastSpoken != None && m_lastSpoken != m_scheme;
+    m_lastSpoken = m_scheme;
     if (m_scheme == Basic || !m_credential)
         return answerBasic(authorization);
     std::string token;
@@ -127,18 +135,49 @@ bool ProxyLogon::answer(WipedVector<char>& authorization) {
 }
 
 std::string ProxyLogon::nextToken() {
-    if (!m_context) {
-        ++m_attempts;  // also when no words come of it: Kerberos shows the password to the domain
-        const GSS::OID mechanism = m_scheme == NTLM ? GSS::mechNTLM() : GSS::mechSPNEGO();
-        m_context = std::make_unique<GSS::SSPIContext>(
-            GSS::SSPIManager().createCredential(GSS::InitiateOnly, m_credential, mechanism),
-            GSS::SSPIName("HTTP/" + m_proxy.hostPort.host(), GSS::nameTypeHostBasedService()),
-            mechanism);
-    }
+    if (!m_context)
+        return firstToken();
     const std::string& challenge = m_challenges[m_scheme];
     const std::string input = base64Decode(challenge);
     const bool isReadable = !input.empty() || challenge.empty();
     return isReadable && !m_context->isEstablished() ? m_context->initSecContext(input) : "";
+}
+
+// "Negotiate" stands for Kerberos or NTLM. The library tries both in one go, for half a minute when
+// Kerberos' server is silent, and doesn't tell whether that one has refused the password. So we ask
+// there first.
+std::string ProxyLogon::firstToken() {
+    constexpr std::chrono::seconds patience(5);
+    const auto begin = [credential = m_credential,
+                        host = m_proxy.hostPort.host()](const GSS::OID& mechanism) {
+        auto context = std::make_unique<GSS::SSPIContext>(
+            GSS::SSPIManager().createCredential(GSS::InitiateOnly, credential, mechanism),
+            GSS::SSPIName("HTTP/" + host, GSS::nameTypeHostBasedService()), mechanism);
+        std::string token = context->initSecContext({});
+        return std::pair(std::move(context), std::move(token));
+    };
+    const auto beginWithKerberos = [credential = m_credential, begin] {
+        try {
+            GSS::SSPIManager().createCredential(GSS::InitiateOnly, credential, GSS::mechKerberos());
+        } catch (const GSS::SSPIException& error) {
+            if (error.status() == host::sspi::SEC_E_LOGON_DENIED)
+                throw;
+        }
+        return begin(GSS::mechSPNEGO());
+    };
+    std::optional<decltype(begin(GSS::OID()))> first;
+    if (m_scheme == Negotiate) {
+        try {
+            first = net::callInTime("kerberos", patience, beginWithKerberos);
+        } catch (const GSS::SSPIException& error) {
+            LOG(SOCK_PROXY, DBG1) << "HTTP: No logon with Kerberos: " << error.what();
+            m_refusals += error.status() == host::sspi::SEC_E_LOGON_DENIED;
+        }
+    }
+    if (!first)
+        first = begin(GSS::mechNTLM());
+    m_context = std::move(first->first);
+    return std::move(first->second);
 }
 
 bool ProxyLogon::answerBasic(WipedVector<char>& authorization) {
@@ -157,7 +196,6 @@ bool ProxyLogon::answerBasic(WipedVector<char>& authorization) {
     append(authorization, "Basic ");
     append(authorization, encoded);
     host::wipe(encoded.data(), encoded.size());
-    ++m_attempts;
     m_isShown = true;
     return true;
 }

@@ -35,6 +35,9 @@ public:
 
     // The next words, which may be none. False when the credential is of no use.
     bool answer(security::WipedVector<char>& authorization);
+    // Whether they begin with another scheme than those before. Some proxies take that only on
+    // another connection.
+    bool hasChangedScheme() const { return m_hasChangedScheme; }
 
     // When the proxy has let us in. False when it has failed to end the exchange properly: then
     // begin again on another connection, if there is a scheme().
@@ -56,6 +59,7 @@ private:
         m_context.reset();
     }
     std::string nextToken();
+    std::string firstToken();
     bool answerBasic(security::WipedVector<char>& authorization);
 
     const std::shared_ptr<net::KnownProxies> m_known;
@@ -63,8 +67,10 @@ private:
     std::shared_ptr<ICredential> m_credential;  // from the first refusal on
     bool m_hasBegun = false;
     bool m_isShown = false;  // so the next refusal is one of the password
-    int m_attempts = 0;      // with the password
+    int m_refusals = 0;      // of the password, by the proxy or its domain
     Scheme m_scheme = Negotiate;
+    Scheme m_lastSpoken = None;
+    bool m_hasChangedScheme = false;
     unsigned m_offered = None, m_failed = None;   // sets of schemes
     std::map<Scheme, std::string> m_challenges;   // of the last refusal
     std::unique_ptr<GSS::SSPIContext> m_context;  // of the current scheme

@@ -77,7 +77,7 @@ CHTTPResponse get(const uri& address, bool mayLogOn, const host::AbortFlag& abor
             return page;
         LOG(SOCK_PROXY, DBG1) << "PAC URL requires authentication";
         request.setHeader("Authorization", {words.data(), words.size()});
-        if (!page.keepsConnection())
+        if (!page.keepsConnection() || logon.hasChangedScheme())
             socket.reset();
     }
 }
@@ -153,13 +153,19 @@ host::Result<std::string> ProxyResolver::evaluate(const std::string& url, const 
 }
 
 std::optional<ProxyServerList> ProxyResolver::GetProxyForURL(const std::string& scheme,
-                                                             const HostPortPair& destination) {
+                                                             const HostPortPair& destination,
+                                                             const std::string& path) {
     TRACE(SOCK_PROXY, DBG3, "net::ProxyResolverWinHTTP::GetProxyForURL");
+    if (!equalsIgnoreCase(scheme, "http") && !equalsIgnoreCase(scheme, "https")) {
+        LOG(SOCK_PROXY, ERROR) << "Unsupported PAC scheme: " << scheme;
+        return {};
+    }
     if (m_pacUrl.empty())
         LOG(SOCK_PROXY, DBG1) << "Auto-detecting PAC URL";
     else
         LOG(SOCK_PROXY, DBG1) << "Processing PAC URL: " << withoutUser(m_pacUrl);
-    const auto answer = evaluate(scheme + "://" + destination.ToString(), destination.host());
+    const auto answer =
+        evaluate(scheme + "://" + destination.ToString() + path, destination.host());
     if (!answer) {
         if (answer.code() == host::Error::ProxyScriptNotFound)
             LOG(SOCK_PROXY, DBG1) << "Couldn't autodetect PAC file location";

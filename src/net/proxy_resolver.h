@@ -27,9 +27,11 @@ public:
     // has set may ask for it, and none to which that one's host leads.
     void SetPacURL(const std::string& url, bool mayLogOn = false);
 
-    // The proxies to try, in their order. Nothing when the script can't tell, which is logged.
+    // The proxies to try for an URL of "http" or "https", in their order. Nothing when the script
+    // can't tell, which is logged.
     std::optional<ProxyServerList> GetProxyForURL(const std::string& scheme,
-                                                  const HostPortPair& destination);
+                                                  const HostPortPair& destination,
+                                                  const std::string& path = {});
 
 private:
     host::Result<std::string> evaluate(const std::string& url, const std::string& host);

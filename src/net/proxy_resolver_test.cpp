@@ -79,6 +79,21 @@ TEST_F(Resolver, logsOnWhereTheScriptIsForMembers) {
     }
 }
 
+TEST_F(Resolver, asksAboutTheWholeUrl) {
+    peers::Server server([](CTCPSocket& client) {
+        peers::readHead(client);
+        peers::send(client,
+                    "HTTP/1.1 200 OK\r\n\r\nfunction FindProxyForURL(url, host) "
+                    "{ return 'PROXY ' + url.split('/')[3]; }");
+    });
+    net::ProxyResolver resolver(m_abort);
+    resolver.SetPacURL(urlOf(server));
+    const auto proxies = resolver.GetProxyForURL("HTTPS", {"a.example", 443}, "/p/x");
+    ASSERT_TRUE(proxies);
+    EXPECT_EQ(proxies->at(0).ToURI(), "p:80");
+    EXPECT_FALSE(resolver.GetProxyForURL("ftp", {"a.example", 21}));
+}
+
 TEST_F(Resolver, tellsNobodyElseWhoWeAre) {
     std::atomic<int> logons = 0;
     peers::Server members([&](CTCPSocket& client) {

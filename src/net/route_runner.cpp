@@ -2,14 +2,17 @@
 
 #include <algorithm>
 #include <map>
+#include <optional>
 
 #include "net/threaded_connector.h"
+#include "socket/failing_peers.h"
 
 using namespace std::chrono_literals;
 
 namespace {
 
 constexpr auto scriptTimeout = 60s;
+constexpr int firstSocketError = 10000;
 
 // Those that scripts have named aren't among the gathered ones, and come last.
 void sortAsGathered(std::vector<ProxyCandidate>& routes, const GatheredRoutes& gathered) {
@@ -30,13 +33,19 @@ RouteResults tryRoutes(const GatheredRoutes& gathered,
                        const host::Wait& wait) {
     RouteResults results;
     net::ThreadedConnector connector;
-    const auto add = [&](ProxyCandidate route) {
+    const auto nameOf = [](const ProxyCandidate& route) { return route.proxy.ToURI(); };
+    const auto add = [&, failing = net::failingPeers()](ProxyCandidate route) {
+        const size_t rank = failing.contains(nameOf(route)) ? 2 : route.isTrusted ? 0 : 1;
         route.known = proxies.known();
-        connector.addJob(std::make_shared<ApplianceConnectJob>(std::move(route), request));
+        connector.addJob(std::make_shared<ApplianceConnectJob>(std::move(route), request), rank);
     };
+    std::vector<ProxyCandidate> routes = gathered.routes;
+    net::putFailingLast(routes, nameOf);
 
-    const auto onResult = [&](net::ConnectJob& job, int result) {
-        const ProxyCandidate& route = static_cast<ApplianceConnectJob&>(job).route();
+    std::optional<ApplianceConnectJob::Trouble> trouble;
+    const auto onResult = [&](net::ConnectJob& connectJob, int result) {
+        auto& job = static_cast<ApplianceConnectJob&>(connectJob);
+        const ProxyCandidate& route = job.route();
         LOG(SOCK_PROXY, NOTICE) << "Result for " << route.destination.ToString() << " via "
                                 << route.proxy.ToURI() << " was " << result;
         if (result == net::Connected) {
@@ -51,17 +60,24 @@ RouteResults tryRoutes(const GatheredRoutes& gathered,
         } else if (result == net::WrongDate) {
             results.connection.isDateWrong = true;
         }
+        if (result != net::Connected && !job.trouble().reason.empty() &&
+            (!trouble || job.trouble().progress > trouble->progress)) {
+            trouble = job.trouble();
+            results.connection.trouble = trouble->reason;
+        }
+        if (result >= firstSocketError)
+            results.unreachable.push_back(route.proxy);
         proxies.recordResult(route, result);
     };
 
     if (request.purpose != ApplianceConnectJob::Ping) {
-        std::ranges::for_each(gathered.routes, add);
+        std::ranges::for_each(routes, add);
         connector.run({.all = wait, .eachJob = 35s}, onResult);
         return results;
     }
 
     size_t proxied = 0;
-    for (const ProxyCandidate& route : gathered.routes) {
+    for (const ProxyCandidate& route : routes) {
         if (route.proxy.scheme == net::ProxyServer::Direct || ++proxied <= mostPings)
             add(route);
     }

@@ -1,9 +1,13 @@
 #include "net/threaded_connector.h"
 
+#include <algorithm>
 #include <condition_variable>
 #include <mutex>
+#include <optional>
+#include <set>
 #include <vector>
 
+#include "runtime/clocks.h"
 #include "runtime/thread.h"
 #include "socket/socket_watch.h"
 
@@ -12,27 +16,29 @@ namespace net {
 // What the threads share. One that is left behind keeps it alive and finds it cancelled.
 class ThreadedConnector::Run {
 public:
-    Run(std::deque<std::shared_ptr<ConnectJob>> jobs, const Limits& limits, OnResult onResult,
-        OnIdle onIdle)
+    Run(Jobs jobs, const Limits& limits, size_t threads, OnResult onResult, OnIdle onIdle)
         : m_limits(limits),
           m_time(limits.all),
           m_onResult(std::move(onResult)),
           m_onIdle(std::move(onIdle)),
           m_pending(std::move(jobs)),
-          m_working(limits.threads) {}
+          m_working(threads) {}
 
     void work() {
-        std::chrono::milliseconds share;
-        while (const auto job = next(share))
-            report(*job, connect(*job, share));
+        while (const auto next = takeNext()) {
+            report(*next->job, connect(*next->job, next->share));
+            const std::lock_guard lock(m_mutex);
+            m_atWork.erase(m_atWork.find(next->rank));
+            m_changed.notify_all();
+        }
         const std::lock_guard lock(m_mutex);
         --m_working;
         m_changed.notify_all();
     }
 
-    void add(std::shared_ptr<ConnectJob> job) {
+    void add(std::shared_ptr<ConnectJob> job, size_t rank) {
         const std::lock_guard lock(m_mutex);
-        m_pending.push_back(std::move(job));
+        m_pending.emplace(rank, std::move(job));
         m_hasNewJobs = true;
         m_changed.notify_all();
     }
@@ -60,35 +66,54 @@ public:
     }
 
 private:
-    // None when the thread has nothing more to do. The share is the time that the job may take.
-    std::shared_ptr<ConnectJob> next(std::chrono::milliseconds& share) {
+    struct Next {
+        std::shared_ptr<ConnectJob> job;
+        size_t rank;
+        std::chrono::milliseconds share;  // that it may take
+    };
+
+    // None when the thread has nothing more to do.
+    std::optional<Next> takeNext() {
         std::unique_lock lock(m_mutex);
         while (!m_cancelled) {
-            if (!m_pending.empty()) {
-                share = shareOfNext();
-                auto job = std::move(m_pending.front());
-                m_pending.pop_front();
-                return job;
+            const auto next = std::ranges::find_if(
+                m_pending, [this](const auto& entry) { return mayStart(entry.first); });
+            if (next != m_pending.end()) {
+                const size_t rank = *m_atWork.insert(next->first);
+                Next taken{std::move(next->second), rank, shareOf(rank)};
+                m_pending.erase(next);
+                return taken;
             }
-            if (m_isAsking)
-                m_changed.wait(lock);
-            else if (!askForMore(lock))
+            if (!m_isAsking && askForMore(lock))
+                continue;
+            if (!m_isAsking && m_pending.empty())
                 break;
+            m_changed.wait_for(lock, std::chrono::milliseconds(100));  // or another rank's turn
         }
-        return nullptr;
+        return {};
     }
 
+    bool mayStart(size_t rank) const {
+        if (m_atWork.count(rank) == m_limits.threads)
+            return false;
+        const bool isFirst = !m_isAsking && !willAsk() && m_pending.begin()->first == rank &&
+                             (m_atWork.empty() || *m_atWork.begin() >= rank);
+        return isFirst || clocks::monotonicMicroseconds() - m_start >=
+                              std::chrono::microseconds(m_limits.headStart).count() * int64_t(rank);
+    }
+
+    bool willAsk() const { return m_onIdle && m_hasNewJobs; }
+
     // Leaves as much for each that has to wait for this one, and for jobs that are still to come.
-    std::chrono::milliseconds shareOfNext() const {
-        const size_t rounds = (m_pending.size() + m_limits.threads - 1) / m_limits.threads;
-        const bool willAsk = m_onIdle && m_hasNewJobs;
+    std::chrono::milliseconds shareOf(size_t rank) const {
+        const size_t rounds = (m_pending.count(rank) + m_limits.threads - 1) / m_limits.threads;
         const std::chrono::milliseconds left = m_time.rest().limit;
-        return left.count() < 0 ? left : left / int64_t(rounds + willAsk);
+        return left.count() < 0 ? left : left / int64_t(rounds + willAsk());
     }
 
     // Whether there are more jobs, which another thread may have taken already.
     bool askForMore(std::unique_lock<std::mutex>& lock) {
-        if (!m_onIdle || !m_hasNewJobs)
+        if (!willAsk())
             return false;
         m_hasNewJobs = false;
         m_isAsking = true;
@@ -127,31 +152,35 @@ private:
 
     const Limits m_limits;
     const host::Waiting m_time;  // for all
+    const int64_t m_start = clocks::monotonicMicroseconds();
     const OnResult m_onResult;
     const OnIdle m_onIdle;
 
     std::mutex m_resultMutex;  // held while a result is reported
     std::mutex m_mutex;
     std::condition_variable_any m_changed;
-    std::deque<std::shared_ptr<ConnectJob>> m_pending;
-    size_t m_working;  // threads
+    Jobs m_pending;
+    std::multiset<size_t> m_atWork;  // the ranks of the jobs
+    size_t m_working;                // threads
     bool m_isAsking = false;
     bool m_hasNewJobs = true;  // since the last question
     host::AbortFlag m_cancelled = false;
 };
 
-void ThreadedConnector::addJob(std::shared_ptr<ConnectJob> job) {
+void ThreadedConnector::addJob(std::shared_ptr<ConnectJob> job, size_t rank) {
     if (m_run)
-        m_run->add(std::move(job));
+        m_run->add(std::move(job), rank);
     else
-        m_pending.push_back(std::move(job));
+        m_pending.emplace(rank, std::move(job));
 }
 
 void ThreadedConnector::run(const Limits& limits, OnResult onResult, OnIdle onIdle) {
     TRACE(SOCK_PROXY, DBG3, "net::ThreadedConnector::run");
-    m_run = std::make_shared<Run>(std::exchange(m_pending, {}), limits, std::move(onResult),
-                                  std::move(onIdle));
-    std::vector<CThread> threads(limits.threads);
+    // A rank whose jobs all hang mustn't keep the next from its turn.
+    const size_t ranks = m_pending.empty() ? 1 : m_pending.rbegin()->first + 1;
+    std::vector<CThread> threads(limits.threads + ranks - 1);
+    m_run = std::make_shared<Run>(std::exchange(m_pending, {}), limits, threads.size(),
+                                  std::move(onResult), std::move(onIdle));
     for (CThread& thread : threads)
         thread.start("thrded-cntr", [run = m_run] { run->work(); });
 

@@ -1,8 +1,8 @@
 #pragma once
 
 #include <chrono>
-#include <deque>
 #include <functional>
+#include <map>
 #include <memory>
 
 #include "net/connect_job.h"
@@ -23,14 +23,18 @@ namespace net {
 // Each job gets its share of the time that is left, so that the last one has its turn, too. What it
 // does with sockets fails after that.
 //
+// Jobs of a higher rank are for the case that those below don't get there: they have to fail first,
+// or to be at it for some seconds. From then on both are tried side by side.
+//
 // When run() returns, no callback runs any more. A job that doesn't notice its abort flag within
 // half a second, because it asks for a host name for instance, is left behind and ends on its own.
 class ThreadedConnector {
 public:
     struct Limits {
-        host::Wait all = {};                       // of the whole run
-        std::chrono::milliseconds eachJob{35000};  // what each job is told
-        size_t threads = 1;
+        host::Wait all = {};                        // of the whole run
+        std::chrono::milliseconds eachJob{35000};   // what each job is told
+        size_t threads = 1;                         // for each rank
+        std::chrono::milliseconds headStart{5000};  // of each rank over the next
     };
 
     // After each job, never two at a time.
@@ -41,7 +45,7 @@ public:
     using OnIdle = std::function<void(const host::AbortFlag& abort)>;
 
     // Before a run, or from its OnIdle.
-    void addJob(std::shared_ptr<ConnectJob> job);
+    void addJob(std::shared_ptr<ConnectJob> job, size_t rank = 0);
 
     // Returns when all is done or time is up, after shutdown(), and when the calling thread is
     // asked to stop.
@@ -52,8 +56,9 @@ public:
 
 private:
     class Run;
+    using Jobs = std::multimap<size_t, std::shared_ptr<ConnectJob>>;  // by rank
 
-    std::deque<std::shared_ptr<ConnectJob>> m_pending;
+    Jobs m_pending;
     std::shared_ptr<Run> m_run;  // the current one
 };
 

@@ -90,6 +90,23 @@ TEST_F(Connector, triesSideBySide) {
     EXPECT_THAT(m_results, ElementsAre(Connected));
 }
 
+TEST_F(Connector, givesTheBetterOnesAHeadStart) {
+    const auto first = [&](auto better, std::chrono::milliseconds headStart) {
+        m_results.clear();
+        m_connector.addJob(std::make_shared<FakeJob>(1), 2);
+        m_connector.addJob(std::make_shared<FakeJob>(Connected), 1);
+        add(better);
+        run({.headStart = headStart});
+        return m_results;
+    };
+    const auto slow = [](const host::AbortFlag&) {
+        interruptibleSleep(std::chrono::milliseconds(300));
+        return 2;
+    };
+    EXPECT_THAT(first(slow, std::chrono::minutes(1)), ElementsAre(2, Connected));
+    EXPECT_THAT(first(waitForAbort, std::chrono::milliseconds(20)), ElementsAre(Connected));
+}
+
 TEST_F(Connector, leavesTimeForTheLast) {
     // Never look at the flag: what they wait for ends with their share.
     peers::Server silent(peers::stall);

@@ -7,6 +7,8 @@
 #include <ranges>
 
 #include "config/registry_config_db.h"
+#include "host/proxy/desktop_settings.h"
+#include "host/user.h"
 #include "log/log.h"
 #include "net/proxy_config.h"
 #include "runtime/clocks.h"
@@ -114,6 +116,19 @@ bool isBuiltin(const std::string& sid) {
     return sid == "S-1-5-18" || sid == "S-1-5-19" || sid == "S-1-5-20" || sid == ".DEFAULT";
 }
 
+void readDesktops(Findings& findings) {
+    for (const host::User& user : host::recentUsers()) {
+        if (AThread::current().isStopRequested())
+            return;
+        const host::ActingAs himself(user);
+        for (const host::ProxySettings& settings : host::desktopProxySettings()) {
+            const std::lock_guard lock(findings.mutex);
+            add(findings.pacUrls, settings.pacUrl);
+            add(findings.proxies, settings.proxy);
+        }
+    }
+}
+
 void readAllUsers(Findings& findings) {
     const std::string prefix = hivePrefix();
     CRegistryConfigDB users(Hive::Users, "");
@@ -145,6 +160,7 @@ void readAllUsers(Findings& findings) {
         }
     }
     LOG(SOCK_PROXY, DBG1) << "finished enumerating over profile SIDs";
+    readDesktops(findings);
 }
 
 // Lets a thread read, as the home of a user may lie on a server that doesn't answer any more. While
@@ -185,9 +201,9 @@ std::vector<ProxyConfig> proxiesOfAllUsers() {
     const std::lock_guard lock(findings->mutex);
     std::vector<ProxyConfig> configs;
     for (const std::string& url : chooseFrom(findings->pacUrls, "PAC URL", "PAC URLs"))
-        configs.push_back({.pacUrl = url});
+        configs.push_back({.pacUrl = url, .isTrusted = false});
     for (const std::string& text : chooseFrom(findings->proxies, "HTTP Proxy", "HTTP Proxy"))
-        configs.push_back({.proxies = SchemeProxies::parse(text)});
+        configs.push_back({.isTrusted = false, .proxies = SchemeProxies::parse(text)});
     return configs;
 }
 

@@ -28,13 +28,15 @@ constexpr auto values = [] {
 
 }  // namespace
 
-std::string base64Encode(std::string_view bytes) {
+std::string base64Encode(std::string_view bytes, bool isPadded) {
+    const size_t padding = isPadded ? 0 : (3 - bytes.size() % 3) % 3;
     constexpr size_t block = 3 << 20;  // the encoder counts in int
     std::string text((bytes.size() + 2) / 3 * 4, '\0');
     auto* out = reinterpret_cast<unsigned char*>(text.data());
     for (; !bytes.empty(); bytes.remove_prefix(std::min(block, bytes.size())))
         out += EVP_EncodeBlock(out, reinterpret_cast<const unsigned char*>(bytes.data()),
                                int(std::min(block, bytes.size())));
+    text.resize(text.size() - padding);
     return text;
 }
 

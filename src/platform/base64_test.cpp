@@ -11,6 +11,7 @@ TEST(Base64, EncodesAndDecodes) {
     };
     for (const auto& [bytes, text] : cases) {
         EXPECT_EQ(base64Encode(bytes), text);
+        EXPECT_EQ(base64Encode(bytes, false), text.substr(0, text.find('=')));
         EXPECT_EQ(base64Decode(text), bytes);
     }
 }

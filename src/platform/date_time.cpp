@@ -5,6 +5,14 @@
 #include <locale>
 #include <sstream>
 
+CDateTime::Fields CDateTime::local() const {
+    const std::time_t time = m_seconds;
+    std::tm fields;
+    localtime_r(&time, &fields);
+    return {fields.tm_year + 1900, fields.tm_mon + 1, fields.tm_mday,
+            fields.tm_hour,        fields.tm_min,     fields.tm_sec};
+}
+
 std::string CDateTime::asHTTPDate() const {
     const std::time_t time = m_seconds;
     std::tm utc;

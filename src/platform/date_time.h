@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdint>
 #include <string>
 
 #include "runtime/clocks.h"
@@ -9,6 +10,14 @@ class CDateTime {
 public:
     CDateTime() : m_seconds(clocks::wallSeconds()) {}
     explicit CDateTime(clocks::Seconds since1970) : m_seconds(since1970) {}
+
+    // As a calendar and a clock on this machine's wall show it.
+    struct Fields {
+        int32_t year, month, day, hour, minute, second;  // months and days from 1
+
+        bool operator==(const Fields&) const = default;
+    };
+    Fields local() const;
 
     // "Sun, 06 Nov 1994 08:49:37 GMT"
     std::string asHTTPDate() const;

@@ -1,5 +1,7 @@
 #include "platform/dir.h"
 
+#include <unistd.h>
+
 #include <cerrno>
 #include <filesystem>
 
@@ -52,6 +54,15 @@ int CDir::create(const FilePerms& perms) const {
         return 0;
     fs::remove(folder.path(), error);
     return EPERM;
+}
+
+int CDir::remove(bool later) const {
+    const std::string folder = getFullPath();
+    if (rmdir(folder.c_str()) == 0)
+        return 0;
+    const int error = errno;
+    const bool isEmpty = error != ENOENT && error != ENOTDIR && error != ENOTEMPTY;
+    return later && isEmpty && !host::removeLater(folder) ? 0 : error;
 }
 
 void CDir::removeTree() const {

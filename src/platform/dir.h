@@ -26,6 +26,9 @@ public:
     // there already, or an errno.
     int create(const FilePerms& perms = {}) const;
 
+    // Only an empty folder. With `later` one that can't be removed now goes at the next start,
+    // which counts as success. 0 or an errno.
+    int remove(bool later = false) const;
     void removeTree() const;
     // Removes what the folder holds, or those entries whose name passes, and keeps the folder.
     void removeTreeFiltered(const std::function<bool(const std::string& name)>& filter = {}) const;

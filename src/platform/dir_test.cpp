@@ -10,10 +10,13 @@
 #include <atomic>
 #include <filesystem>
 #include <fstream>
+#include <map>
 #include <thread>
 
 #include "host/removals.h"
 #include "host/testing.h"
+#include "platform/dir_enum.h"
+#include "platform/file.h"
 
 namespace fs = std::filesystem;
 using testing::UnorderedElementsAre;
@@ -148,4 +151,36 @@ TEST_F(DirTest, removesLaterWhatItCannotRemoveNow) {
     m_host.system("/proc/sys/kernel/random/boot_id", "the next");
     host::finishRemovals();
     EXPECT_THAT(names(), UnorderedElementsAre());
+}
+
+TEST_F(DirTest, tellsWhatItHoldsAndWhyNot) {
+    std::ofstream(m_folder.path() + "file") << "12345";
+    fs::create_directory(m_folder.path() + "sub");
+    fs::create_symlink("nowhere", m_folder.path() + "link");
+    const auto list = [&](int kinds) {
+        std::map<std::string, int64_t> sizes;
+        CDirEnum entries(m_folder, kinds);
+        while (const auto entry = entries.next())
+            sizes[entry->path.getFileName()] = entry->size;
+        EXPECT_EQ(entries.lastError(), 0);
+        return sizes;
+    };
+    using Sizes = std::map<std::string, int64_t>;
+    EXPECT_EQ(list(CDirEnum::All), (Sizes{{"file", 5}, {"sub", 0}, {"link", 0}}));
+    EXPECT_EQ(list(CDirEnum::Files | CDirEnum::Folders), (Sizes{{"file", 5}, {"sub", 0}}));
+
+    CDirEnum missing(m_folder / "missing");
+    EXPECT_FALSE(missing.next());
+    EXPECT_EQ(missing.lastError(), ENOENT);
+}
+
+TEST_F(DirTest, removesOnlyWhatIsEmpty) {
+    std::ofstream(m_folder.path() + "file");
+    EXPECT_EQ(m_folder.remove(true), ENOTEMPTY);
+    m_host.system("/proc/sys/kernel/random/boot_id", "the next");
+    host::finishRemovals();
+    EXPECT_THAT(names(), UnorderedElementsAre("file"));
+    CFile::remove(m_folder / "file");
+    EXPECT_EQ(m_folder.remove(), 0);
+    EXPECT_EQ(m_folder.remove(), ENOENT);
 }

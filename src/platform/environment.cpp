@@ -2,6 +2,7 @@
 
 #include <atomic>
 
+#include "host/disks.h"
 #include "host/registry.h"
 #include "host/session.h"
 #include "host/user.h"
@@ -10,6 +11,11 @@
 namespace {
 
 std::atomic<bool> runningAsService = false;
+
+std::string& platformName() {
+    static std::string& name = *new std::string("winNT-64");
+    return name;
+}
 
 const char* yesNo(bool value) {
     return value ? "true" : "false";
@@ -41,7 +47,10 @@ bool IsOSAtLeast(OSTypeValue required, OSTypeValue actual) {
 }
 
 std::string GetPlatformName() {
-    return "winNT-64";
+    return platformName();
+}
+void SetPlatformName(const std::string& name) {
+    platformName() = name;
 }
 std::string GetWindowsProductName() {
     return host::osName();
@@ -153,13 +162,13 @@ bool IsUserLoggedIn() {
 }
 
 bool IsSessionIdle() {
-    return ownSession().idle;
+    return host::isIdle(host::ownSession());
 }
 bool IsWindowsSessionLocked() {
-    return ownSession().locked;
+    return host::isLocked(host::ownSession());
 }
 bool IsLoginScreenActive() {
-    return ownSession().greeter;
+    return ownSession().greeter.has_value();
 }
 bool IsRemoteSession() {
     return ownSession().remote;

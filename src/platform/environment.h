@@ -22,7 +22,8 @@ enum OSTypeValue : int32_t {
 OSTypeValue GetOSType();
 bool IsOSAtLeast(OSTypeValue required, OSTypeValue actual);
 
-std::string GetPlatformName();  // which builds of the agent run here
+std::string GetPlatformName();                  // which builds of the agent run here
+void SetPlatformName(const std::string& name);  // at the start, before there are other threads
 std::string GetWindowsProductName();
 std::string GetOSVersionString();
 std::string GetBuildVersion();  // version and commit of this program

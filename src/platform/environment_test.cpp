@@ -47,7 +47,8 @@ TEST(Environment, asksAboutTheSessionOfThisProcess) {
     setenv("XDG_SESSION_ID", "3", 1);
     machine.set({{"consoleSession", 2},
                  {"sessions",
-                  {{{"id", 2}, {"user", "root"}, {"idle", true}, {"greeter", true}},
+                  {{{"id", 1}, {"user", "root"}, {"greeter", true}},
+                   {{"id", 2}, {"user", "root"}, {"idle", true}},
                    {{"id", 3}, {"user", "root"}, {"locked", true}, {"remote", true}}}}});
     EXPECT_TRUE(CEnvironmentUser::IsUserLoggedIn());
     EXPECT_FALSE(IsConsoleSession());

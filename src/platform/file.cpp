@@ -1,5 +1,7 @@
 #include "platform/file.h"
 
+#include <unistd.h>
+
 #include <cerrno>
 #include <filesystem>
 #include <stdexcept>
@@ -55,6 +57,30 @@ char* CFile::gets(char* buffer, int size) {
     char* const line = std::fgets(buffer, size, m_file.get());
     succeeded(line || !std::ferror(m_file.get()));
     return line;
+}
+
+bool CFile::isEof() const {
+    return m_file && std::feof(m_file.get());
+}
+
+bool CFile::seek(int64_t offset, int origin) {
+    errno = EBADF;
+    return succeeded(m_file && fseeko(m_file.get(), offset, origin) == 0);
+}
+
+bool CFile::truncate(int64_t size) {
+    errno = EBADF;
+    return succeeded(m_file && std::fflush(m_file.get()) == 0 &&
+                     ftruncate(fileno(m_file.get()), size) == 0);
+}
+
+bool CFile::lock(const host::Wait& wait) {
+    errno = EBADF;
+    if (!m_file)
+        return succeeded(false);
+    const host::ErrorCode error = host::lockFile(fileno(m_file.get()), wait);
+    errno = error == host::Error::TimedOut ? ETIMEDOUT : EIO;
+    return succeeded(!error);
 }
 
 bool CFile::writeBytes(const void* bytes, size_t size) {

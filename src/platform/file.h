@@ -1,10 +1,12 @@
 #pragma once
 
 #include <cstddef>
+#include <cstdint>
 #include <cstdio>
 #include <memory>
 #include <string_view>
 
+#include "host/wait.h"
 #include "platform/file_perms.h"
 #include "platform/path.h"
 
@@ -36,6 +38,16 @@ public:
     size_t read(void* buffer, size_t itemSize, size_t items);
     // A line with its line feed, or the next size - 1 bytes of a longer one. Null at the end.
     char* gets(char* buffer, int size);
+    bool isEof() const;  // what was read last ended there
+
+    // From where SEEK_SET, SEEK_CUR or SEEK_END says.
+    bool seek(int64_t offset, int origin);
+    // Cuts the file off there, or fills it up with zeros.
+    bool truncate(int64_t size);
+
+    // Waits for others who have locked the file, and keeps them out until it is closed. Those who
+    // have opened it to read share it. Whoever doesn't ask isn't kept out.
+    bool lock(const host::Wait& wait = {});
 
     bool writeBytes(const void* bytes, size_t size);
     // Throws std::runtime_error when it fails.

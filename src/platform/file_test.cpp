@@ -11,6 +11,7 @@
 #include "platform/temp_file.h"
 
 namespace fs = std::filesystem;
+using namespace std::chrono_literals;
 
 namespace {
 
@@ -39,14 +40,46 @@ TEST_F(FileTest, readsWhatWasWritten) {
     EXPECT_STREQ(file.gets(buffer, sizeof buffer), "long li");
     EXPECT_STREQ(file.gets(buffer, sizeof buffer), "ne\n");
     EXPECT_EQ(file.read(buffer, 2, 2), 1u) << "only whole items count";
+    EXPECT_TRUE(file.isEof());
     EXPECT_EQ(file.gets(buffer, sizeof buffer), nullptr);
     EXPECT_EQ(file.lastError(), 0);
+    EXPECT_TRUE(file.seek(-3, SEEK_END));
+    EXPECT_FALSE(file.isEof());
+    EXPECT_STREQ(file.gets(buffer, sizeof buffer), "end");
+    EXPECT_FALSE(file.truncate(0)) << "it is only read";
+}
+
+TEST_F(FileTest, isCutOffWhereItIsWrittenOn) {
+    write(m_path, "0123456789");
+    CFile file;
+    ASSERT_TRUE(file.open(m_path, "r+b"));
+    EXPECT_TRUE(file.seek(4, SEEK_SET));
+    file.writeString("end");
+    EXPECT_TRUE(file.truncate(7));
+    EXPECT_TRUE(file.close());
+    EXPECT_EQ(host::contentOf(m_path.path()), "0123end");
+}
+
+TEST_F(FileTest, isLockedUntilItIsClosed) {
+    write(m_path, "");
+    CFile writer, reader, other;
+    ASSERT_TRUE(writer.open(m_path, "r+b") && reader.open(m_path, "rb") &&
+                other.open(m_path, "rb"));
+    EXPECT_TRUE(reader.lock() && other.lock({0ms})) << "readers share it";
+    EXPECT_FALSE(writer.lock({0ms}));
+    EXPECT_EQ(writer.lastError(), ETIMEDOUT);
+    reader.close();
+    other.close();
+    EXPECT_TRUE(writer.lock({0ms}));
+    ASSERT_TRUE(reader.openMode("rb"));
+    EXPECT_FALSE(reader.lock({0ms}));
 }
 
 TEST_F(FileTest, reportsErrors) {
     CFile file(m_path);
     EXPECT_FALSE(file.openMode("rb"));
     EXPECT_EQ(file.lastError(), ENOENT);
+    EXPECT_FALSE(file.seek(0, SEEK_SET));
     EXPECT_THROW(file.writeString("x"), std::runtime_error);
 
     ASSERT_TRUE(file.open("/dev/full", "wb"));

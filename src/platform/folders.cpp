@@ -14,14 +14,29 @@
 
 namespace {
 
-struct AppData {
+// What was said at the start; empty: nothing was.
+struct Settled {
     std::mutex mutex;
-    CDir folder;
+    CDir appData, base, systemTemp;
 };
 
-AppData& appData() {
-    static AppData& data = *new AppData;
-    return data;
+Settled& settled() {
+    static Settled& folders = *new Settled;
+    return folders;
+}
+
+void settle(CDir Settled::* which, const CDir& folder) {
+    const std::lock_guard lock(settled().mutex);
+    settled().*which = folder;
+}
+
+CDir settledOr(CDir Settled::* which, CDir (*usual)()) {
+    {
+        const std::lock_guard lock(settled().mutex);
+        if (!(settled().*which).path().empty())
+            return settled().*which;
+    }
+    return usual();
 }
 
 CDir madeOnDemand(CDir folder) {
@@ -41,10 +56,7 @@ void setupAppDataDir(const CPath& path, const FilePerms& perms) {
     if (const int error = folder.create(perms))
         throw std::runtime_error("failed to create AppDataDir [" + path.path() + "] -- " +
                                  std::generic_category().message(error));
-    {
-        const std::lock_guard lock(appData().mutex);
-        appData().folder = folder;
-    }
+    settle(&Settled::appData, folder);
     LOG(UTIL, INFO) << "appdata dir set to " << folder.path();
 }
 
@@ -59,12 +71,14 @@ CDir GetExeDir() {
     return GetExePath().getDirectory();
 }
 CDir GetBaseDir() {
-    return GetExeDir();
+    return settledOr(&Settled::base, GetExeDir);
+}
+void SetBaseDir(const CDir& folder) {
+    settle(&Settled::base, folder);
 }
 
 CDir GetAppDataDir() {
-    const std::lock_guard lock(appData().mutex);
-    return appData().folder.path().empty() ? GetExeDir() : appData().folder;
+    return settledOr(&Settled::appData, GetExeDir);
 }
 
 CDir GetTempDir() {
@@ -81,7 +95,10 @@ CDir GetDesktopDir() {
     return host::folder(host::Folder::Desktop);
 }
 CDir GetSystemTempDir() {
-    return host::folder(host::Folder::Temp);
+    return settledOr(&Settled::systemTemp, [] { return CDir(host::folder(host::Folder::Temp)); });
+}
+void SetSystemTempDir(const CDir& folder) {
+    settle(&Settled::systemTemp, folder);
 }
 CDir GetWindowsDir() {
     return host::folder(host::Folder::Configuration);

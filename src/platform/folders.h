@@ -11,7 +11,8 @@ namespace CEnvironment {
 
 const CPath& GetExePath();  // of the running program, also after an upgrade has replaced it
 CDir GetExeDir();
-CDir GetBaseDir();  // what is installed beside the program
+CDir GetBaseDir();  // what is installed beside the program, or where its start has said
+void SetBaseDir(const CDir& folder);
 
 // The folder of setupAppDataDir(), the program's without one, and two in it, made on demand.
 CDir GetAppDataDir();
@@ -22,6 +23,8 @@ CDir GetCacheDir();
 CDir GetHomeDir();
 CDir GetDesktopDir();
 CDir GetSystemTempDir();
+// The same one for everybody from now on, for a program that is given a folder of its own.
+void SetSystemTempDir(const CDir& folder);
 
 CDir GetWindowsDir();  // the machine's configuration of the agent
 

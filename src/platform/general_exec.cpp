@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "host/process.h"
+#include "host/shell/browser.h"
 #include "host/shell/shortcuts.h"
 #include "host/shell/task.h"
 #include "log/log.h"
@@ -125,6 +126,11 @@ host::Result<pid_t> startForUser(const std::string& program, const std::string& 
 
 }  // namespace
 
+std::vector<std::string> GetDefaultBrowserCommand(const std::string& link) {
+    const auto session = Impersonator::GetToken();
+    return session ? host::browserCommand(link, &*session) : std::vector<std::string>();
+}
+
 bool general_exec(const std::string& target, const std::string& parameters, bool asConsoleUser) {
     TRACE(NONE, DBG1, "general_exec");
     const bool isURL = isNetURL(target);
@@ -139,8 +145,13 @@ bool general_exec(const std::string& target, const std::string& parameters, bool
 
     std::string program = target, arguments = parameters;
     if (isURL) {
-        program = host::browser;
-        arguments = quoteArgument(target);
+        const auto browser = GetDefaultBrowserCommand(target);
+        if (browser.empty()) {
+            LOG(NONE, ERROR) << "unable to determine browser location";
+            return false;
+        }
+        program = browser.front();
+        arguments = buildCommandLine({browser.begin() + 1, browser.end()});
     } else if (parameters.empty()) {
         program = CEnvironment::GetExePath().path();
         arguments = buildCommandLine({option, target});

@@ -26,7 +26,7 @@ protected:
                         {{{"id", 2},
                           {"user", host::userOf(geteuid()).name},
                           {"environment", {{"DISPLAY", ":7"}, {"PATH", getenv("PATH")}}}}}}});
-        for (const char* name : {"program", "bin/xdg-open"}) {
+        for (const char* name : {"program", "bin/xdg-open", "system/usr/bin/x-www-browser"}) {
             fs::create_directories(fs::path(path(name)).parent_path());
             std::ofstream(path(name))
                 << "#!/bin/sh\n(printf '%s ' \"${0##*/}$DISPLAY\"; printf '%s.' "
@@ -52,7 +52,7 @@ TEST_F(GeneralExec, startsForTheUserAtTheMachine) {
     EXPECT_TRUE(general_exec(path("program"), "\"a b\" c", true));
     EXPECT_EQ(told(), "program:7 a b.c.");
     EXPECT_TRUE(general_exec("HTTPS://u:secret@site/ --new \"x\"", "ignored", true));
-    EXPECT_EQ(told(), "xdg-open:7 HTTPS://u:secret@site/ --new \"x\".");
+    EXPECT_EQ(told(), "x-www-browser:7 HTTPS://u:secret@site/ --new \"x\".");
     std::ofstream(path("a document"));
     EXPECT_TRUE(general_exec(path("a document"), "", true));
     EXPECT_EQ(told(), "xdg-open:7 " + path("a document."));

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <boost/uuid/random_generator.hpp>
 #include <boost/uuid/string_generator.hpp>
+#include <cstring>
 #include <stdexcept>
 
 #include "log/log.h"
@@ -20,6 +21,16 @@ CGuid fromBoost(const boost::uuids::uuid& uuid) {
 
 CGuid CGuid::generate() {
     return fromBoost(boost::uuids::random_generator()());
+}
+
+CGuid CGuid::fromBytes(const void* bytes, size_t size, bool isSwapped) {
+    if (!bytes)
+        throw std::runtime_error("guid data was NULL");
+    CGuid guid;
+    if (size != guid.m_bytes.size())
+        throw std::runtime_error("invalid guid data length");
+    std::memcpy(guid.m_bytes.data(), bytes, size);
+    return isSwapped ? guid.swapped() : guid;
 }
 
 CGuid CGuid::fromString(std::string_view text) {
@@ -43,9 +54,13 @@ std::string CGuid::toDigits() const {
 }
 
 std::string CGuid::toStringSwapped() const {
-    Bytes swapped = m_bytes;
-    std::reverse(swapped.begin(), swapped.begin() + 4);
-    std::reverse(swapped.begin() + 4, swapped.begin() + 6);
-    std::reverse(swapped.begin() + 6, swapped.begin() + 8);
-    return CGuid(swapped).toString();
+    return swapped().toString();
+}
+
+CGuid CGuid::swapped() const {
+    Bytes bytes = m_bytes;
+    std::reverse(bytes.begin(), bytes.begin() + 4);
+    std::reverse(bytes.begin() + 4, bytes.begin() + 6);
+    std::reverse(bytes.begin() + 6, bytes.begin() + 8);
+    return CGuid(bytes);
 }

@@ -2,6 +2,7 @@
 
 #include <array>
 #include <compare>
+#include <cstddef>
 #include <cstdint>
 #include <string>
 #include <string_view>
@@ -15,6 +16,10 @@ public:
     explicit CGuid(const Bytes& bytes) : m_bytes(bytes) {}
 
     static CGuid generate();
+
+    // Exactly 16 bytes, else it throws std::runtime_error. `isSwapped`: the first three groups are
+    // little-endian numbers.
+    static CGuid fromBytes(const void* bytes, size_t size, bool isSwapped = false);
 
     // Takes every form of the texts below, in either letter case and also in braces. Logs any
     // other text and throws std::runtime_error.
@@ -33,5 +38,7 @@ public:
     auto operator<=>(const CGuid&) const = default;
 
 private:
+    CGuid swapped() const;
+
     Bytes m_bytes = {};
 };

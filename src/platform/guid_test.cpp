@@ -11,6 +11,11 @@ TEST(Guid, HasThreeTexts) {
     EXPECT_EQ(guid.toDigits(), "00112233445566778899aabbccddeeff");
     EXPECT_EQ(guid.toStringSwapped(), "33221100-5544-7766-8899-aabbccddeeff");
 
+    EXPECT_EQ(CGuid::fromBytes(guid.bytes().data(), 16), guid);
+    EXPECT_EQ(CGuid::fromBytes(guid.bytes().data(), 16, true).toString(), guid.toStringSwapped());
+    EXPECT_THROW(CGuid::fromBytes(guid.bytes().data(), 15), std::runtime_error);
+    EXPECT_THROW(CGuid::fromBytes(nullptr, 16), std::runtime_error);
+
     for (const char* text :
          {"00112233445566778899AABBCCDDEEFF", "{00112233-4455-6677-8899-AABBCCDDEEFF}"})
         EXPECT_EQ(CGuid::fromString(text), guid);

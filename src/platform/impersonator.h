@@ -3,6 +3,8 @@
 #include <optional>
 
 #include "host/session.h"
+#include "host/wait.h"
+#include "runtime/signals.h"
 
 // Lets the service do something as the user who sits before the machine:
 //
@@ -23,6 +25,10 @@ public:
 
     // The session and user that it would act for; NobodyLoggedOn: nobody is logged on.
     static host::Result<host::Session> GetToken();
+    // Waits for somebody to log on, if nobody is. False: nobody came.
+    static bool DetectToken(const host::Wait& wait);
+    // Emitted by DetectToken() when it finds another user than the last time, or nobody any more.
+    static signals::signal<>& eventTokenChanged();
     // Those that this thread acts for now, or null.
     static const host::Session* current();
     // Whether the user at the machine is the one whom this process belongs to.

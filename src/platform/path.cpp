@@ -4,6 +4,7 @@
 #include <filesystem>
 #include <stdexcept>
 
+#include "platform/dir_enum.h"
 #include "platform/file.h"
 
 namespace fs = std::filesystem;
@@ -90,13 +91,9 @@ std::string CPath::getExtension(bool withDot) const {
 
 std::vector<CPath> CPath::listEntries(const CPath& folder) {
     std::vector<CPath> entries;
-    std::error_code error;
-    for (fs::directory_iterator entry(folder.path(), error), end; !error && entry != end;
-         entry.increment(error)) {
-        const std::string name = entry->path().filename();
-        if (name.find_first_of("\\\"") == name.npos)
-            entries.emplace_back(entry->path().native());
-    }
+    CDirEnum all(folder);
+    while (auto entry = all.next())
+        entries.push_back(std::move(entry->path));
     return entries;
 }
 

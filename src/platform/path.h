@@ -25,6 +25,7 @@ public:
     bool isFile() const;
     bool isDirectory() const;
     bool isReadable() const;
+    bool isRoot() const { return m_path == "/"; }
     // Seconds since 1970. Throws std::runtime_error when there is nothing at the path.
     int64_t getModificationTime() const;
 
@@ -39,8 +40,8 @@ public:
 
     static bool existsPath(const CPath& path) { return path.exists(); }
 
-    // What a folder holds, in no order. Names with "\" or double quotes are left out, as their
-    // paths would mean other files; CDir::removeTree() removes those, too.
+    // What a folder holds, in no order. To learn more of each, or whether that was all, use
+    // CDirEnum.
     static std::vector<CPath> listEntries(const CPath& folder);
 
     // Creates an empty file or gives an existing one the present time. 0 or an errno.

@@ -37,6 +37,12 @@ bool startAlone(const Arguments& argv, const host::StartOptions& how) {
 std::vector<int> listProcesses() {
     return host::processes();
 }
+std::vector<int> listChildProcesses(int process) {
+    return host::childrenOf(process);
+}
+std::vector<int> listProcessThreads(int process) {
+    return host::threadsOf(process);
+}
 
 std::string getProcessImagePath(int process) {
     auto program = host::programOf(process);
@@ -70,10 +76,10 @@ bool shexec_background_detached_argv(const Arguments& argv) {
 }
 
 bool shexec_background_detached_with_authentication(
-    const Arguments& argv, const std::function<bool(int program)>& isAuthentic,
+    const Arguments& argv, const std::function<host::ErrorCode(int program)>& check,
     std::map<std::string, std::string> variables) {
     host::StartOptions how = options();
-    how.check = isAuthentic;
+    how.check = check;
     how.variables = std::move(variables);
     return startAlone(argv, how);
 }

@@ -25,13 +25,15 @@ host::Output shexec_foreground_argv(const std::vector<std::string>& argv);
 // The program lives on by itself. True when it was started.
 bool shexec_background_detached_argv(const std::vector<std::string>& argv);
 
-// Starts it only when `isAuthentic` accepts the opened file, which then is the one that runs, and
-// with these variables besides the usual ones.
+// Starts it only when `check` has nothing against the opened file, which then is the one that runs,
+// and with these variables besides the usual ones.
 bool shexec_background_detached_with_authentication(
-    const std::vector<std::string>& argv, const std::function<bool(int program)>& isAuthentic,
+    const std::vector<std::string>& argv, const std::function<host::ErrorCode(int program)>& check,
     std::map<std::string, std::string> variables = {});
 
 std::vector<int> listProcesses();
+std::vector<int> listChildProcesses(int process);
+std::vector<int> listProcessThreads(int process);
 
 // The path of the program that a process runs. Empty when it is gone or another user's.
 std::string getProcessImagePath(int process);

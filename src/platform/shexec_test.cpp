@@ -44,7 +44,10 @@ TEST(Shexec, reportsHowProgramsEnd) {
     const int process = shexec_background_argv({"/bin/sleep", "60"});
     ASSERT_GT(process, 0);
     const auto running = listProcesses();
+    const auto children = listChildProcesses(getpid());
     EXPECT_NE(std::find(running.begin(), running.end(), process), running.end());
+    EXPECT_NE(std::find(children.begin(), children.end(), process), children.end());
+    EXPECT_EQ(listProcessThreads(process), std::vector{process});
     EXPECT_TRUE(getProcessImagePath(process).ends_with("/sleep"));
     EXPECT_EQ(shexec_bg_wait(process, 10), std::nullopt);
     host::kill(process);
@@ -55,12 +58,12 @@ TEST(Shexec, reportsHowProgramsEnd) {
 TEST(Shexec, startsOnlyWhatIsAuthentic) {
     const host::TestHost machine;
     const CPath refused = machine.path() + "refused", accepted = machine.path() + "accepted";
-    const auto start = [](const CPath& file, bool isAuthentic) {
+    const auto start = [](const CPath& file, host::ErrorCode error) {
         return shexec_background_detached_with_authentication({"/usr/bin/touch", file.path()},
-                                                              [=](int) { return isAuthentic; });
+                                                              [=](int) { return error; });
     };
-    EXPECT_FALSE(start(refused, false));
-    EXPECT_TRUE(start(accepted, true));
+    EXPECT_FALSE(start(refused, host::Error::NotSigned));
+    EXPECT_TRUE(start(accepted, host::Error::None));
     EXPECT_TRUE(appears(accepted));
     EXPECT_FALSE(refused.exists());
 }

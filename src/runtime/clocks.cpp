@@ -16,7 +16,7 @@ int64_t wallMicroseconds() {
 
 bool isRecent(int64_t time, int64_t seconds) {
     const int64_t now = wallSeconds();
-    return time <= now && time > now - seconds;
+    return time != 0 && time <= now && time > now - seconds;
 }
 
 Seconds monotonicSeconds() {

@@ -19,8 +19,8 @@ Seconds wallSeconds();
 int64_t wallMilliseconds();
 int64_t wallMicroseconds();
 
-// Whether that happened less than so many seconds ago, by the wall clock. A stored time that lies
-// ahead comes from a clock that was wrong, and doesn't count.
+// Whether that happened less than so many seconds ago, by the wall clock. 0: it never did. A stored
+// time that lies ahead comes from a clock that was wrong, and doesn't count.
 bool isRecent(int64_t time, int64_t seconds);
 
 // Since the machine started; never set back.

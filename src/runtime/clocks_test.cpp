@@ -16,6 +16,14 @@ TEST(Clocks, areShiftedTogether) {
     EXPECT_GE(clocks::monotonicSeconds(), monotonic + 3600);
 }
 
+TEST(Clocks, BeginWithNothingRecent) {
+    const std::chrono::seconds to1970(100 - clocks::wallSeconds());
+    host::shiftClocks(to1970, 0s);
+    EXPECT_FALSE(clocks::isRecent(0, 3600));
+    EXPECT_TRUE(clocks::isRecent(50, 3600));
+    host::shiftClocks(-to1970, 0s);
+}
+
 TEST(Clocks, UtcOffsetIsFoldedIntoHalfADay) {
     const struct {
         const char* zone;

@@ -14,6 +14,7 @@ Queue::Queue() : m_link(std::make_shared<Link>(*this)) {}
 
 Queue::~Queue() {
     retire();
+    eventDestroyed.emit();
 }
 
 Queue::DelayedId Queue::postDelayed(Task run, int64_t milliseconds) {

@@ -15,6 +15,7 @@
 #include "host/wait.h"
 #include "runtime/clocks.h"
 #include "runtime/gate.h"
+#include "runtime/signals.h"
 #include "runtime/task.h"
 #include "runtime/task_ring.h"
 
@@ -68,6 +69,9 @@ public:
     bool waitForFlush(const host::Wait& wait = {});
 
     const std::shared_ptr<Link>& link() const { return m_link; }
+
+    // Emitted when the queue ends. It takes and runs nothing any more.
+    signals::signal<> eventDestroyed;
 
 protected:
     // Asks for a call of processDelayedEvents() on the queue's thread within this time. Comes

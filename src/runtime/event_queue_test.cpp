@@ -7,6 +7,7 @@
 #include <stdexcept>
 
 #include "host/clock.h"
+#include "runtime/dropped.h"
 #include "runtime/testing.h"
 #include "runtime/thread.h"
 
@@ -156,6 +157,20 @@ TEST(Queue, FlushFailsWhenNobodyRunsTheQueue) {
         thread.start([&] { flushed.set_value(queue.waitForFlush()); });
     }
     EXPECT_FALSE(flushed.get_future().get()) << "its thread was stopped";
+}
+
+TEST(Queue, TellsOfItsEndAndOfEachCallThatItDrops) {
+    std::string told;
+    signals::has_slots slots;
+    const auto say = [&](const char* text) { return [&told, text] { told += text; }; };
+    {
+        ev::RunnableQueue queue;
+        queue.eventDestroyed.connect(&slots, say("end "));
+        queue.enqueue(orWhenDropped(say("ran "), say("dropped a call that ran ")));
+        queue.processEvents();
+        queue.enqueue(orWhenDropped(say("ran too late "), say("dropped ")));
+    }
+    EXPECT_EQ(told, "ran dropped end ");
 }
 
 // The queue of a thread whose loop belongs to somebody else.

@@ -90,7 +90,7 @@ CThread::~CThread() {
         abandon();
 }
 
-void CThread::start(std::string_view name, Task body) {
+void CThread::start(std::string_view name, Task body, size_t stackSize) {
     const std::lock_guard lock(m_mutex);
     if (m_self && m_self->isRunning())
         throw std::runtime_error("CThread::start -- thread is already started");
@@ -98,7 +98,7 @@ void CThread::start(std::string_view name, Task body) {
         m_thread.join();
 
     auto self = std::make_shared<AThread>();
-    m_thread = std::thread([self, name = std::string(name), body = std::move(body)]() mutable {
+    auto main = [self, name = std::string(name), body = std::move(body)]() mutable {
         currentThread = self;
         host::actForProcess();
         host::prepareThreadForCrash();
@@ -107,7 +107,8 @@ void CThread::start(std::string_view name, Task body) {
         runLogged(body);
         body = {};
         self->end();
-    });
+    };
+    m_thread = host::Thread(std::move(main), stackSize);
     m_self = std::move(self);
 }
 

@@ -9,8 +9,8 @@
 #include <stop_token>
 #include <string>
 #include <string_view>
-#include <thread>
 
+#include "host/thread.h"
 #include "host/wait.h"
 #include "runtime/task.h"
 
@@ -93,8 +93,9 @@ public:
 
     // Throws std::runtime_error when it runs already or the system has no thread to give. A
     // thread that has ended may be started again.
+    // A stack size of 0 is the system's usual one.
     void start(Task body) { start({}, std::move(body)); }
-    void start(std::string_view name, Task body);
+    void start(std::string_view name, Task body, size_t stackSize = 0);
 
     void requestStop();
     // Whether it has ended. False when the wait is over, and on the thread itself.
@@ -110,5 +111,5 @@ private:
 
     mutable std::mutex m_mutex;
     std::shared_ptr<AThread> m_self;  // none before the first start
-    std::thread m_thread;
+    host::Thread m_thread;
 };

@@ -1,12 +1,14 @@
 #include "runtime/thread.h"
-#include "host/clock.h"
 
 #include <gtest/gtest.h>
+#include <pthread.h>
 
 #include <future>
 #include <stdexcept>
 
+#include "host/clock.h"
 #include "log/config.h"
+#include "runtime/alarmer.h"
 #include "runtime/clocks.h"
 
 using namespace std::chrono_literals;
@@ -78,6 +80,36 @@ TEST(Thread, OneThatTheProgramDidntStartCanBeStopped) {
     self.get_future().get()->requestStop();
     foreign.join();
     EXPECT_FALSE(AThread::current().isStopRequested());
+}
+
+TEST(Thread, HasTheStackThatItWasGiven) {
+    const auto stackOf = [](size_t wanted) {
+        size_t size = 0;
+        CThread thread;
+        thread.start(
+            "stack",
+            [&] {
+                pthread_attr_t attributes;
+                pthread_getattr_np(pthread_self(), &attributes);
+                pthread_attr_getstacksize(&attributes, &size);
+                pthread_attr_destroy(&attributes);
+            },
+            wanted);
+        thread.wait();
+        return size;
+    };
+    EXPECT_EQ(stackOf(64 << 20), 64 << 20);
+    EXPECT_GT(stackOf(1), 0) << "what the system needs at least";
+}
+
+TEST(Thread, AlarmsComeFromAThreadThatNobodyHoldsUp) {
+    std::promise<std::string> alarm;
+    signals::has_slots slots;
+    const auto timer = alarmer().createTimer();
+    timer->setSingleShot(true);
+    timer->eventFired.connect(&slots, [&] { alarm.set_value(AThread::currentName()); });
+    timer->restart(1);
+    EXPECT_EQ(alarm.get_future().get(), "alarmer");
 }
 
 TEST(Thread, ExceptionEndsOnlyTheThread) {

@@ -25,6 +25,7 @@ struct Timer::Shared : std::enable_shared_from_this<Shared> {
     int interval;
     bool singleShot;
     std::string name;
+    bool logFiring = true;
     bool active = false;
     uint64_t starts = 0;  // tells a call of an earlier start, already on its way
     Queue::DelayedId delayed;
@@ -53,9 +54,10 @@ void Timer::Shared::fire(uint64_t firedStart) {
         if (firedStart != starts)
             return;
         active = !singleShot;
-        if (!name.empty())
+        if (logFiring && !name.empty())
             LOGF(UTIL, DBG3, "Firing timer [%s] located at pointer [%p] with %zu slots",
-                 name.c_str(), static_cast<void*>(&timer), timer.eventFired.connectionCount());
+                 name.c_str(), static_cast<void*>(&timer),
+                 timer.eventTimerFired.connectionCount() + timer.eventFired.connectionCount());
     }
 
     // Also after an exception: whoever runs the queue may go on. The slots may have restarted,
@@ -69,7 +71,9 @@ void Timer::Shared::fire(uint64_t firedStart) {
                 self.schedule();
         }
     } repeat{*this, firedStart};
-    timer.eventFired.emit();
+    timer.eventTimerFired.emit(&timer);
+    if (const Gate::Visit isStillThere{gate})
+        timer.eventFired.emit();
 }
 
 Timer::Timer(Queue& queue, int interval, bool singleShot)
@@ -108,6 +112,16 @@ void Timer::setSingleShot(bool singleShot) {
 void Timer::setName(std::string name) {
     const std::lock_guard lock(m_shared->mutex);
     m_shared->name = std::move(name);
+}
+
+void Timer::setLogFiring(bool log) {
+    const std::lock_guard lock(m_shared->mutex);
+    m_shared->logFiring = log;
+}
+
+bool Timer::isPending() const {
+    const std::lock_guard lock(m_shared->mutex);
+    return m_shared->active;
 }
 
 }  // namespace ev

@@ -27,9 +27,12 @@ public:
     void start();
     void stop();
     void setSingleShot(bool singleShot);
-    void setName(std::string name);  // appears in the log
+    void setName(std::string name);  // appears in the log, each time when it fires,
+    void setLogFiring(bool log);     // unless that isn't wanted
+    bool isPending() const;          // started, and not over
 
-    signals::signal<> eventFired;
+    signals::signal<Timer*> eventTimerFired;  // for slots that serve several timers
+    signals::signal<> eventFired;             // right after that
 
 private:
     struct Shared;

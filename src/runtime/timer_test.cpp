@@ -1,6 +1,6 @@
 #include "runtime/timer.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include <stdexcept>
 
@@ -39,6 +39,27 @@ TEST_F(TimerTest, RepeatsUntilStopped) {
     passHour();
     EXPECT_EQ(m_fired, 2);
     EXPECT_EQ(m_queue.msUntilNextDelayed(), -1);
+}
+
+TEST_F(TimerTest, TellsASlotOfSeveralTimersWhichOneItIs) {
+    ev::Timer other(m_queue, hour, true);
+    std::vector<ev::Timer*> fired;
+    for (ev::Timer* timer : {m_timer.get(), &other}) {
+        timer->eventTimerFired.connect(&m_slots, [&](ev::Timer* which) {
+            fired.push_back(which);
+            if (which == m_timer.get())
+                m_timer.reset();
+        });
+        timer->eventFired.connect(&m_slots, [&] { ++m_fired; });
+        EXPECT_FALSE(timer->isPending());
+        timer->start();
+        EXPECT_TRUE(timer->isPending());
+    }
+    const ev::Timer* const first = m_timer.get();
+    passHour();
+    EXPECT_THAT(fired, testing::ElementsAre(first, &other));
+    EXPECT_EQ(m_fired, 1) << "the first was destroyed before";
+    EXPECT_FALSE(other.isPending());
 }
 
 TEST_F(TimerTest, SingleShotFiresOncePerStart) {

@@ -182,7 +182,7 @@ std::string addressToString(const SocketAddress& address) {
     return {};
 }
 
-AddressList AddressList::lookup(const std::string& host, Family family) {
+AddressList AddressList::lookup(const std::string& host, Family family, bool withName) {
     constexpr size_t longestHost = 4096;
     AddressList list;
     if (host.empty() || host.size() > longestHost)
@@ -191,6 +191,7 @@ AddressList AddressList::lookup(const std::string& host, Family family) {
     addrinfo hints{};
     hints.ai_family = family == IPv4 ? AF_INET : family == IPv6 ? AF_INET6 : AF_UNSPEC;
     hints.ai_socktype = SOCK_STREAM;
+    hints.ai_flags = withName ? AI_CANONNAME : 0;
     addrinfo* first = nullptr;
     list.status = lookupStatus(getaddrinfo(host.c_str(), nullptr, &hints, &first));
     if (list.status != 0)
@@ -198,6 +199,8 @@ AddressList AddressList::lookup(const std::string& host, Family family) {
     const std::unique_ptr<addrinfo, decltype(&freeaddrinfo)> owner(first, freeaddrinfo);
     for (const addrinfo* entry = first; entry; entry = entry->ai_next)
         list.addresses.emplace_back(entry->ai_addr, entry->ai_addrlen);
+    if (first->ai_canonname)
+        list.canonicalName = first->ai_canonname;
     putFailingLast(list.addresses, addressToString);
     return list;
 }

@@ -61,9 +61,10 @@ struct AddressList {
 
     static Family defaultFamily() { return isIPv6Enabled() ? Any : IPv4; }
     // Asks the system, which may take as long as its DNS servers do.
-    static AddressList lookup(const std::string& host, Family family);
+    static AddressList lookup(const std::string& host, Family family, bool withName = false);
 
     std::vector<SocketAddress> addresses;  // with port 0
+    std::string canonicalName;             // when it was asked for
     int status = 0;                        // why there are none, as a host::SocketError
 };
 

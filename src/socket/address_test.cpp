@@ -58,6 +58,8 @@ TEST(Addresses, areLookedUp) {
     const auto list = net::AddressList::lookup("localhost", net::AddressList::defaultFamily());
     ASSERT_FALSE(list.addresses.empty());
     EXPECT_EQ(addressToString(list.addresses[0]), "127.0.0.1");
+    EXPECT_EQ(net::AddressList::lookup("localhost", net::AddressList::IPv4, true).canonicalName,
+              "localhost");
 
     EXPECT_EQ(net::AddressList::lookup("nobody.invalid", net::AddressList::Any).status / 10, 1100);
     const auto tooLong = net::AddressList::lookup(std::string(4097, 'a'), net::AddressList::Any);

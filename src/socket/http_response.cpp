@@ -35,6 +35,11 @@ std::string_view takeUntil(char separator, std::string_view& text) {
     return taken;
 }
 
+void logLine(const std::string& header, std::string_view line) {
+    LOG(SOCK_HTTP, DBG3) << "read HTTP response header line: '" << loggableValue(header, line)
+                         << "'";
+}
+
 }  // namespace
 
 CHTTPResponse::CHTTPResponse(CTCPSocket& socket, const host::Wait& wait, bool hasBody)
@@ -73,6 +78,7 @@ void CHTTPResponse::parseStatusLine(const std::string& line) {
 void CHTTPResponse::parseHeader(const std::string& line) {
     if (isBlank(line[0]) && !m_lastHeader.empty()) {
         const std::string_view text = trim(line);
+        logLine(m_lastHeader, line);
         LOG(SOCK_HTTP, DBG2) << "continuing HTTP header '" << loggableText(m_lastHeader) << "': '"
                              << loggableValue(m_lastHeader, text) << "'";
         m_headers[m_lastHeader].back() += text;
@@ -82,6 +88,7 @@ void CHTTPResponse::parseHeader(const std::string& line) {
     const std::string_view name = trim(takeUntil(':', value));
     value = trim(value);
     m_lastHeader = toLower(std::string(name));
+    logLine(m_lastHeader, line);
     LOG(SOCK_HTTP, DBG2) << "parsed HTTP header into '" << loggableText(name) << "': '"
                          << loggableValue(m_lastHeader, value) << "'";
     m_headers[m_lastHeader].emplace_back(value);
@@ -109,14 +116,15 @@ void CHTTPResponse::readBody(size_t largest) {
     const SocketWatch watch(m_wait);
     if (m_left > int64_t(largest))
         failTooLarge();
+    const char* const end = m_left < 0 ? "EOF" : "CL";
     std::array<char, 16384> piece;  // as much as TLS has at a time
     while (const int size = receive(piece.data(), piece.size())) {
         if (m_body.size() + size_t(size) > largest)
             failTooLarge();
         m_body.append(piece.data(), size_t(size));
     }
-    LOG(SOCK_HTTP, DBG2) << "HTTP response body complete: status " << m_statusCode << ", "
-                         << m_body.size() << " bytes";
+    LOG(SOCK_HTTP, DBG2) << "HTTP response body complete (" << end << "): status " << m_statusCode
+                         << ", " << m_body.size() << " bytes";
 }
 
 int CHTTPResponse::read(void* piece, int size) {

@@ -2,10 +2,9 @@
 
 #include <algorithm>
 
+#include "host/machine.h"
 #include "host/network.h"
 #include "log/log.h"
-#include "platform/environment.h"
-#include "text/strings.h"
 
 namespace net {
 
@@ -21,14 +20,12 @@ bool isLinkLocal(const Bytes& ipv6) {
     return ipv6[0] == 0xfe && (ipv6[1] & 0xc0) == 0x80;
 }
 
-// The address with all bits behind the prefix set, or none of them.
-Bytes withHostBits(Bytes address, int prefixLength, bool set) {
-    for (uint8_t& byte : address) {
-        const uint8_t hostBits = uint8_t(0xff >> std::clamp(prefixLength, 0, 8));
-        byte = set ? byte | hostBits : byte & ~hostBits;
-        prefixLength -= 8;
-    }
-    return address;
+// The address with all bits behind the prefix set.
+Bytes broadcastOf(Bytes ipv4, uint16_t prefixLength) {
+    const Bytes mask = maskFromPrefix(prefixLength);
+    std::ranges::transform(ipv4, mask, ipv4.begin(),
+                           [](uint8_t byte, uint8_t bits) { return uint8_t(byte | ~bits); });
+    return ipv4;
 }
 
 void addAddress(std::vector<NetworkInterface>& list, const host::Interface& adapter,
@@ -50,15 +47,14 @@ void addAddress(std::vector<NetworkInterface>& list, const host::Interface& adap
     record.prefixLength = prefixLength;
     record.hardwareAddress = adapter.hardware;
     if (isIPv4(address)) {
-        record.broadcastAddress = withHostBits(address, prefixLength, true);
-        record.subnetAddress = withHostBits(address, prefixLength, false);
+        record.broadcastAddress = broadcastOf(address, prefixLength);
     } else if (isLinkLocal(address)) {
         LOG(SOCK, DBG3) << "Skipping this IP address because it is a link-local address";
         return;
     } else {
         record.broadcastAddress = {0xff, 2, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1};
-        record.subnetAddress = {address[6], address[7]};
     }
+    extractSubnetAddress(record);
     if (record.subnetAddress[0] == 0 && record.subnetAddress[1] == 0) {
         LOG(SOCK, DBG3) << "Skipping this IP address because of an empty subnet address";
         return;
@@ -83,7 +79,8 @@ void askGateway(const Bytes& gateway, const std::string& adapter,
     }
     if (behindIt.empty())
         return;
-    LOG(SOCK, DBG3) << "Found gateway with IP [" << addressBytesToString(gateway) << "]";
+    LOG(SOCK, DBG3) << "Found gateway with IP [" << addressBytesToString(gateway)
+                    << "] and subnet [" << addressBytesToString(behindIt[0]->subnetAddress) << "]";
     const auto hardware = host::hardwareAddressOf(gateway, adapter);
     if (!hardware) {
         LOG(SOCK, WARNING) << "failed to resolve gateway's hwaddr: " << hardware.code();
@@ -134,21 +131,40 @@ void findGateways(std::vector<NetworkInterface>& interfaces) {
 }
 
 bool LocalAddressCache::contains(const Bytes& address) {
-    std::lock_guard lock(m_mutex);
-    if (m_addresses.empty()) {
-        const auto interfaces = getNetworkInterfaces();
-        if (!interfaces)
-            LOG(NETSCAN, ERROR) << "Failed to enumerate local IP addresses";
-        for (const NetworkInterface& each : interfaces.value_or(std::vector<NetworkInterface>())) {
-            if (isIPv4(each.ipAddress))
-                m_addresses.push_back(each.ipAddress);
-        }
-    }
+    const std::lock_guard lock(m_mutex);
+    if (m_addresses.empty())
+        read();
     return std::ranges::find(m_addresses, address) != m_addresses.end();
 }
 
+void LocalAddressCache::refresh() {
+    const std::lock_guard lock(m_mutex);
+    read();
+}
+
+void LocalAddressCache::read() {
+    m_addresses.clear();
+    const auto interfaces = getNetworkInterfaces();
+    if (!interfaces)
+        LOG(NETSCAN, ERROR) << "Failed to enumerate local IP addresses";
+    for (const NetworkInterface& each : interfaces.value_or(std::vector<NetworkInterface>())) {
+        if (isIPv4(each.ipAddress))
+            m_addresses.push_back(each.ipAddress);
+    }
+}
+
 bool isLocalComputerName(std::string_view name) {
-    return equalsIgnoreCase(name, getComputerName());
+    return host::isComputerName(name);
+}
+
+bool isLocalMachineName(std::string_view name) {
+    static LocalAddressCache& cache = *new LocalAddressCache;
+    Bytes address;
+    if (addressStringToBytes(name, &address) != IPv4Address)
+        return isLocalComputerName(name);
+    if (!cache.contains(address))
+        cache.refresh();  // they change
+    return cache.contains(address);
 }
 
 }  // namespace net

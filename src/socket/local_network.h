@@ -16,17 +16,23 @@ std::optional<std::vector<NetworkInterface>> getNetworkInterfaces();
 // Adds their gateways, which they come without. It waits a second for each that doesn't answer.
 void findGateways(std::vector<NetworkInterface>& interfaces);
 
-// The IPv4 addresses of this machine, which it asks for once. Any thread may use it.
+// The IPv4 addresses of this machine, which it asks for once, and again when it is told to. Any
+// thread may use it.
 class LocalAddressCache {
 public:
     bool contains(const Bytes& address);
+    void refresh();
 
 private:
+    void read();
+
     std::mutex m_mutex;
     std::vector<Bytes> m_addresses;
 };
 
 // In any letter case, without a domain.
 bool isLocalComputerName(std::string_view name);
+// The same, or one of this machine's IPv4 addresses.
+bool isLocalMachineName(std::string_view name);
 
 }  // namespace net

@@ -1,5 +1,9 @@
 #include "socket/network_interface.h"
 
+#include <algorithm>
+#include <bit>
+
+#include "log/log.h"
 #include "text/escaped_text.h"
 #include "text/strings.h"
 
@@ -39,6 +43,37 @@ NetworkInterface NetworkInterface::fromString(std::string_view text) {
     result.gatewayAddress = address("gw_ip");
     result.gatewayHardwareAddress = hardware("gw_hw");
     return result;
+}
+
+std::optional<uint16_t> prefixFromMask(const Bytes& mask) {
+    if (mask.size() != 4 && mask.size() != 16)
+        return std::nullopt;
+    const auto end = std::ranges::find_if(mask, [](uint8_t byte) { return byte != 0xff; });
+    return uint16_t((end - mask.begin()) * 8 + (end == mask.end() ? 0 : std::countl_one(*end)));
+}
+
+Bytes maskFromPrefix(uint16_t prefixLength) {
+    Bytes mask;
+    for (int left = prefixLength; mask.size() < 4; left -= 8)
+        mask.push_back(uint8_t(0xff00 >> std::clamp(left, 0, 8)));
+    return mask;
+}
+
+void extractSubnetAddress(NetworkInterface& record) {
+    const Bytes& address = record.ipAddress;
+    Bytes& subnet = record.subnetAddress;
+    subnet.clear();
+    if (address.size() == 4) {
+        std::ranges::transform(address, maskFromPrefix(record.prefixLength),
+                               std::back_inserter(subnet), std::bit_and());
+        LOG(SOCK, DBG3) << "Found IPv4 subnet address[" << addressBytesToString(subnet) << "]";
+    } else if (address.size() == 16) {
+        subnet = {address[6], address[7]};
+        LOG(SOCK, DBG3) << "Found IPv6 subnet address[" << addressBytesToString(subnet) << "]";
+    } else {
+        LOG(SOCK, ERROR) << "extractSubnetAddress - Invalid IP address size[" << address.size()
+                         << "] - Aborting";
+    }
 }
 
 }  // namespace net

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -27,5 +28,13 @@ struct NetworkInterface {
     std::string toString() const;
     static NetworkInterface fromString(std::string_view text);
 };
+
+// The number of bits that a mask of 4 or 16 bytes begins with: 20 for 255.255.240.0, and back. None
+// for other sizes.
+std::optional<uint16_t> prefixFromMask(const Bytes& mask);
+Bytes maskFromPrefix(uint16_t prefixLength);  // for IPv4
+
+// Tells a record its subnet from its address and the length of the prefix.
+void extractSubnetAddress(NetworkInterface& record);
 
 }  // namespace net

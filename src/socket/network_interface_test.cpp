@@ -36,6 +36,20 @@ TEST(NetworkInterface, travelsAsText) {
     EXPECT_EQ(NetworkInterface::fromString(ipv6.toString()), ipv6);
 }
 
+TEST(NetworkInterface, knowsMasksAndPrefixes) {
+    const std::pair<uint16_t, net::Bytes> cases[] = {{0, {0, 0, 0, 0}},
+                                                     {20, {255, 255, 240, 0}},
+                                                     {24, {255, 255, 255, 0}},
+                                                     {32, net::Bytes(4, 255)}};
+    for (const auto& [prefix, mask] : cases) {
+        EXPECT_EQ(net::maskFromPrefix(prefix), mask) << prefix;
+        EXPECT_EQ(net::prefixFromMask(mask), prefix);
+    }
+    EXPECT_EQ(net::maskFromPrefix(64), net::Bytes(4, 255));
+    EXPECT_EQ(net::prefixFromMask(net::Bytes(16, 255)), 128);
+    EXPECT_EQ(net::prefixFromMask({255}), std::nullopt);
+}
+
 TEST(NetworkInterface, leavesOutWhatHasNoText) {
     const std::string text = "gw_hw=;gw_ip=;ip_ad=;ip_bc=;ip_hw=;ip_nm=tun0;ip_pf=0;ip_sn=";
     NetworkInterface tunnel;

@@ -1,8 +1,8 @@
 #include "socket/peer_certificate.h"
 
-#include "host/openssl.h"
-#include "host/trust/certificate_trust.h"
 #include "log/log.h"
+#include "platform/date_time.h"
+#include "text/utf.h"
 
 namespace CSSPISSLSocket {
 
@@ -21,44 +21,113 @@ bool areCertificates(const std::vector<std::string>& certificates, const char* k
     return true;
 }
 
+void logPolicyStatus(tavlo::Level level, const host::ChainAnswer& answer) {
+    if (tavlo::isEnabled(tavlo::Category::SOCK, level))
+        tavloPrintf(tavlo::Category::SOCK, level,
+                    "SSPI: \tPolicy status - E %u (%#X) - C %d - E %d", answer.code, answer.code,
+                    answer.element < 0 ? -1 : 0, answer.element);
+}
+
+// What is wrong with the certificates themselves, whomever they are shown for.
+uint32_t chainStatusOf(host::ErrorCode code) {
+    switch (code) {
+        case host::Error::Expired:
+            return 0x1;
+        case host::Error::Revoked:
+            return 0x4;
+        case host::Error::RootUntrusted:
+            return 0x20;
+        case host::Error::RevocationUnknown:
+            return 0x40;
+        case host::Error::ChainIncomplete:
+            return 0x10000;
+        default:
+            return 0;
+    }
+}
+
+bool isIssuedByTrusted(host::ChainQuestion question, const std::vector<std::string>& trusted) {
+    if (question.revocation == host::Revocation::LookedUp)
+        question.revocation = host::Revocation::Heeded;  // as by the connection's own check
+    const host::ChainAnswer answer = host::checkChain(question, trusted);
+    if (!answer.isTrusted()) {
+        LOG(SOCK, DBG1) << "SSPI: Application trust failed";
+        logPolicyStatus(tavlo::Level::DBG1, answer);
+        return false;
+    }
+    for (int i = 0; i <= answer.element; ++i)
+        LOG(SOCK, DBG1) << "SSPI: Evaluating cert " << i;
+    LOG(SOCK, INFO) << "SSPI: Located certificate in trusted application store";
+    LOG(SOCK, DBG1) << "SSPI: Application trusts applied";
+    return true;
+}
+
+std::string reasonOf(const host::ChainAnswer& answer) {
+    switch (answer.code) {
+        case host::Error::RootUntrusted:
+            return "is from nobody whom this machine or the site trusts";
+        case host::Error::Expired:
+            return "isn't valid now, on " + CDateTime().asHTTPDate();
+        case host::Error::NameMismatch:
+            return "is for another name";
+        case host::Error::Revoked:
+            return "has been revoked";
+        case host::Error::RevocationUnknown:
+            return "may have been revoked, as there is no list to look it up in";
+        default:
+            return std::string("can't be used (") + answer.detail + ")";
+    }
+}
+
+std::string textOf(const X509_NAME* name) {
+    constexpr size_t longest = 200;  // a server may write whatever it likes
+    constexpr unsigned long form =
+        XN_FLAG_SEP_CPLUS_SPC | XN_FLAG_FN_SN | (ASN1_STRFLGS_RFC2253 & ~ASN1_STRFLGS_ESC_MSB);
+    const host::openssl::Stream stream(BIO_new(BIO_s_mem()));
+    X509_NAME_print_ex(stream.get(), name, 0, form);
+    char* text = nullptr;
+    const long size = BIO_get_mem_data(stream.get(), &text);
+    return removeNonPrintable(firstBytes({text, size_t(size)}, longest));
+}
+
 }  // namespace
 
-bool verifyCertificate(const std::string& peer, const std::vector<std::string>& intermediates,
-                       const std::vector<std::string>& trusted, bool checkPeerIdentity,
-                       const std::string& hostName, bool strictRevocation, bool ignoreDate) {
+host::ChainAnswer verifyCertificate(const host::ChainQuestion& question,
+                                    const std::vector<std::string>& trusted) {
     TRACE(SOCK, DBG2, "CSSPISSLSocket::verifyCertificate");
-    if (peer.empty()) {
+    constexpr host::ChainAnswer refused = {host::Error::RootUntrusted};
+    if (question.certificate.empty()) {
         LOG(SOCK, FATAL_ERROR) << "SSPI: Invalid peer certificate to parse";
-        return false;
+        return refused;
     }
-    if (!areCertificates({peer}, "peer") || !areCertificates(intermediates, "intermediate") ||
+    if (!areCertificates({question.certificate}, "peer") ||
+        !areCertificates(question.intermediates, "intermediate") ||
         !areCertificates(trusted, "trusted"))
-        return false;
+        return refused;
 
-    host::ChainQuestion question{peer, intermediates, {}, strictRevocation, ignoreDate};
-    if (checkPeerIdentity) {
-        LOG(SOCK, DBG1) << "SSPI: Verifying peer identity as " << hostName;
-        question.hostName = hostName;
-    }
-    host::ErrorCode result = host::checkChain(question);
-    LOG(SOCK, DBG3) << "SSPI: Chain result: " << result;
-    if (result == host::Error::RootUntrusted && !trusted.empty()) {
-        const host::ErrorCode second = host::checkChain(question, trusted);
-        if (second == 0) {
-            LOG(SOCK, DBG1) << "SSPI: Application trusts applied";
-            result = 0;
-        } else {
-            LOG(SOCK, DBG1) << "SSPI: Application trust failed";
-            LOGF(SOCK, DBG1, "SSPI: \tPolicy status - E %u (%#X)", second, second);
-        }
-    }
-    if (result == 0) {
+    if (question.hostName)
+        LOG(SOCK, DBG1) << "SSPI: Verifying peer identity as " << *question.hostName;
+    LOG(SOCK, DBG3) << "SSPI: Getting chain";
+    LOG(SOCK, DBG3) << "SSPI: Verifying chain policy";
+    host::ChainAnswer answer = host::checkChain(question);
+    LOG(SOCK, DBG3) << "SSPI: Chain result: " << answer.code;
+    if (answer.code == host::Error::RootUntrusted && !trusted.empty() &&
+        isIssuedByTrusted(question, trusted))
+        answer = {host::Error::None};
+    if (answer.isTrusted()) {
         LOG(SOCK, DBG1) << "SSPI: Successfully validated peer";
-        return true;
+        return answer;
     }
     LOG(SOCK, FATAL_ERROR) << "SSPI: Verification failed";
-    LOGF(SOCK, FATAL_ERROR, "SSPI: \tPolicy status - E %u (%#X)", result, result);
-    return false;
+    logPolicyStatus(tavlo::Level::FATAL_ERROR, answer);
+    const uint32_t status = chainStatusOf(answer.code);
+    LOGF(SOCK, FATAL_ERROR, "SSPI: \tChain Status - E %u (%#X) - I 0 (0)", status, status);
+    return answer;
+}
+
+std::string refusalText(const host::ChainAnswer& answer, const X509& certificate) {
+    return "its certificate " + reasonOf(answer) +
+           " (issuer: " + textOf(X509_get_issuer_name(&certificate)) + ")";
 }
 
 }  // namespace CSSPISSLSocket

@@ -26,6 +26,10 @@ public:
     // already is thrown away, as closing with unread data would cost the peer our last words.
     virtual void shutdown(int how);
 
+    // Of all reads and writes, without what TLS adds.
+    uint64_t bytesRead() const { return m_bytesRead; }
+    uint64_t bytesWritten() const { return m_bytesWritten; }
+
     // Whether there is more to read than the system knows of.
     virtual bool hasPendingData() const { return false; }
 
@@ -41,6 +45,7 @@ protected:
     [[noreturn]] void fail(std::string_view method, std::string_view detail) const;
 
     std::string m_label;
+    uint64_t m_bytesRead = 0, m_bytesWritten = 0;
 
 private:
     SOCKET m_handle = invalidSocket;  // never blocks a system call

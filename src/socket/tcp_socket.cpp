@@ -85,8 +85,11 @@ bool CTCPSocket::startConnecting(const net::SocketAddress& address) {
              "error creating socket handle -- " + errorText(host::keepSocketError()));
     adoptHandle(SOCKET(handle));
     logSocketEvent("connecting");
-    return ::connect(handle, address.get(), address.size) == 0 ||
-           host::keepSocketError() == SocketError::InProgress;
+    if (::connect(handle, address.get(), address.size) != 0)
+        return host::keepSocketError() == SocketError::InProgress;
+    LOG(SOCK, DBG1) << "Socket " << static_cast<const void*>(this)
+                    << " connected immediately after connect ran blockSocket(false) (0)";
+    return true;
 }
 
 bool CTCPSocket::isConnectDone(const host::Wait& share) const {
@@ -95,7 +98,8 @@ bool CTCPSocket::isConnectDone(const host::Wait& share) const {
         return false;
     int pending = 0;
     socklen_t size = sizeof pending;
-    getsockopt(int(getHandle()), SOL_SOCKET, SO_ERROR, &pending, &size);
+    if (getsockopt(int(getHandle()), SOL_SOCKET, SO_ERROR, &pending, &size) != 0)
+        LOG(SOCK, ERROR) << m_label << "getsockopt failed -- " << host::keepSocketError();
     if (pending == 0)
         return true;
     errno = pending;
@@ -182,6 +186,7 @@ int CTCPSocket::read(WaitTypes wait, void* buffer, int length, int& error) {
         }
         if (count <= 0)
             return count == 0 ? -1 : 0;
+        m_bytesRead += size_t(count);
         total += int(count);
         if (wait != WaitAll)
             break;
@@ -200,6 +205,7 @@ int CTCPSocket::write(WaitTypes wait, const void* data, int length, int& error) 
         });
         if (count < 0)
             return errno == EPIPE ? -1 : total;
+        m_bytesWritten += size_t(count);
         total += int(count);
         if (wait != WaitAll)
             break;

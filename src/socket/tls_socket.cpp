@@ -5,9 +5,9 @@
 
 #include "config/site_settings.h"
 #include "host/socket_error.h"
-#include "host/trust/certificate_trust.h"
 #include "socket/peer_certificate.h"
 #include "socket/socket_watch.h"
+#include "socket/unverified_download.h"
 #include "text/escaped_text.h"
 
 using host::openssl::Certificate;
@@ -202,8 +202,6 @@ void COpenSSLSocket::loadTrusted() {
         require(certificate && X509_STORE_add_cert(store, certificate.get()),
                 "error adding trusted certificate --  ");
     }
-    if (m_settings.strictRevocation)
-        host::refuseRevoked(*store);
 }
 
 void COpenSSLSocket::expectHost(const std::string& name) {
@@ -244,24 +242,34 @@ void COpenSSLSocket::handshake() {
     m_verifyResult = verify();
     if (m_verifyResult != 0)
         LOG(SOCK, WARNING) << m_label << "SSL: Connection not verified. Result was "
-                           << m_verifyResult;
+                           << m_verifyResult << " -- " << getTargetHost() << ":" << getTargetPort()
+                           << ": " << m_refusal;
 }
 
-int COpenSSLSocket::verify() const {
+int COpenSSLSocket::verify() {
     SSL* const connection = m_connection.get();
-    const int code = int(SSL_get_verify_result(connection));
+    int code = int(SSL_get_verify_result(connection));
     const Certificate peer(SSL_get1_peer_certificate(connection));
     if (!peer) {
         // A client's certificate is optional. A server without one must have shown that it knows
         // our key: the library has no complaint about one that shows nothing.
-        const bool isIdentified = m_role == Server || !m_settings.preSharedKeys.empty();
-        return isIdentified ? code : X509_V_ERR_APPLICATION_VERIFICATION;
+        if (m_role == Server || !m_settings.preSharedKeys.empty())
+            return code;
+        m_refusal = "it shows no certificate";
+        return X509_V_ERR_APPLICATION_VERIFICATION;
     }
+    if (code == X509_V_OK && isRevoked(SSL_get0_verified_chain(connection), false))
+        code = X509_V_ERR_CERT_REVOKED;
     if (code == X509_V_OK)
         return code;
 
     // The machine's authorities are kept up to date. Those of the settings may have expired.
-    return isVouchedFor(peer, false) ? X509_V_OK : code;
+    const host::ChainAnswer answer = askMachine(peer, false);
+    if (answer.isTrusted())
+        return X509_V_OK;
+    m_refusal = CSSPISSLSocket::refusalText(
+        answer.code == host::Error::RootUntrusted ? host::answerOf(code) : answer, *peer);
+    return code;
 }
 
 bool COpenSSLSocket::isOnlyDateWrong() const {
@@ -282,22 +290,52 @@ bool COpenSSLSocket::isOnlyDateWrong() const {
         X509_VERIFY_PARAM_set_auth_level(parameters, SSL_get_security_level(connection));
         X509_VERIFY_PARAM_set_flags(parameters, X509_V_FLAG_NO_CHECK_TIME);
         if (X509_verify_cert(check.get()) == 1)
-            return true;
+            return !isRevoked(X509_STORE_CTX_get0_chain(check.get()), true);
     }
-    return isVouchedFor(peer, true);
+    return askMachine(peer, true).isTrusted();
 }
 
-bool COpenSSLSocket::isVouchedFor(const Certificate& peer, bool ignoreDate) const {
-    std::vector<std::string> others;
-    const STACK_OF(X509)* const chain = SSL_get_peer_cert_chain(m_connection.get());
-    for (int i = 0; i < sk_X509_num(chain); ++i) {
-        const X509* const certificate = sk_X509_value(chain, i);
-        if (X509_cmp(certificate, peer.get()) != 0)
-            others.push_back(host::openssl::encode<X509>(i2d_X509, certificate));
+host::ChainAnswer COpenSSLSocket::askMachine(const Certificate& peer, bool ignoreDate) const {
+    host::ChainQuestion question =
+        questionAbout(*peer, SSL_get_peer_cert_chain(m_connection.get()), ignoreDate);
+    if (m_settings.checkPeerIdentity)
+        question.hostName = getTargetHost();
+    if (m_settings.strictRevocation)
+        question.revocation = host::Revocation::LookedUp;
+    return CSSPISSLSocket::verifyCertificate(question, m_settings.trusted);
+}
+
+// The chain leads to somebody whom we trust.
+bool COpenSSLSocket::isRevoked(const STACK_OF(X509) * chain, bool ignoreDate) const {
+    if (!m_settings.strictRevocation || sk_X509_num(chain) < 1)
+        return false;
+    host::ChainQuestion question = questionAbout(*sk_X509_value(chain, 0), chain, ignoreDate);
+    question.revocation = host::Revocation::Heeded;
+    const X509* const last = sk_X509_value(chain, sk_X509_num(chain) - 1);
+    return host::checkChain(question, {host::openssl::encode<X509>(i2d_X509, last)}).code ==
+           host::Error::Revoked;
+}
+
+// Others than the server are asked only about what somebody may have revoked.
+host::ChainQuestion COpenSSLSocket::questionAbout(const X509& peer, const STACK_OF(X509) * others,
+                                                  bool ignoreDate) const {
+    host::ChainQuestion question;
+    question.certificate = host::openssl::encode<X509>(i2d_X509, &peer);
+    question.ignoreDate = ignoreDate;
+    for (int i = 0; i < sk_X509_num(others); ++i) {
+        const X509* const certificate = sk_X509_value(others, i);
+        if (X509_cmp(certificate, &peer) != 0)
+            question.intermediates.push_back(host::openssl::encode<X509>(i2d_X509, certificate));
     }
-    return CSSPISSLSocket::verifyCertificate(
-        host::openssl::encode<X509>(i2d_X509, peer.get()), others, m_settings.trusted,
-        m_settings.checkPeerIdentity, getTargetHost(), m_settings.strictRevocation, ignoreDate);
+    if (!m_settings.strictRevocation)
+        return question;
+    std::optional<net::HostPortPair> proxy;
+    if (getTargetHost() != getRemoteHost() || getTargetPort() != getRemotePort())
+        proxy.emplace(getRemoteHost(), getRemotePort());
+    question.fetch = [proxy](const std::string& address) {
+        return net::downloadUnverified(address, proxy);
+    };
+    return question;
 }
 
 int COpenSSLSocket::verifyStatus() const {
@@ -362,6 +400,7 @@ int COpenSSLSocket::read(WaitTypes wait, void* buffer, int length, int& error) {
         });
         if (count > 0) {
             total += count;
+            m_bytesRead += size_t(count);
             if (wait != WaitAll)
                 break;
             continue;
@@ -399,6 +438,7 @@ int COpenSSLSocket::write(WaitTypes wait, const void* data, int length, int& err
         });
         if (count > 0) {
             total += count;
+            m_bytesWritten += size_t(count);
             if (wait != WaitAll)
                 break;
             continue;
@@ -418,6 +458,8 @@ int COpenSSLSocket::write(WaitTypes wait, const void* data, int length, int& err
         }
         if (wait != NoWait)
             LOG(SOCK, ERROR) << "OpenSSL: unexpected EOF on blocking write errno: " << error;
+        else if (error == 0)
+            LOG(SOCK, ERROR) << "OpenSSL: unexpected EOF on non-blocking write errno: 0";
         else if (isClosed)
             LOG(SOCK, ERROR) << "OpenSSL: EPIPE encountered on non-blocking write";
         else

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "host/openssl.h"
+#include "host/trust/certificate_trust.h"
 #include "socket/tcp_socket.h"
 
 // What a TLS socket offers and demands.
@@ -23,6 +24,7 @@ struct TLSSettings {
     std::string caFile, caDirectory;
     // How to ask this machine's authorities.
     bool checkPeerIdentity = true;
+    // Looks for certificates that have been revoked, also in lists that it has to fetch.
     bool strictRevocation = false;
 
     // What a server shows. The certificate may be in binary form, the others are PEM.
@@ -51,6 +53,9 @@ public:
     // -1 no handshake yet, 0 verified, 1 expired, 2 made out to another name, 3 nobody we trust has
     // signed it, 4 anything else.
     int verifyStatus() const;
+    // Why the server isn't verified, to go on after its name: "its certificate is for another name
+    // (issuer: O=Acme, CN=Inspection)". Empty when it is.
+    const std::string& refusal() const { return m_refusal; }
     // Whether a server that isn't verified would be on another date: all else is right. For as long
     // as the connection is open.
     bool isOnlyDateWrong() const;
@@ -62,8 +67,11 @@ private:
     void expectHost(const std::string& name);
     void require(bool succeeded, const char* detail) const;
     void handshake();
-    int verify() const;
-    bool isVouchedFor(const host::openssl::Certificate& peer, bool ignoreDate) const;
+    int verify();
+    host::ChainAnswer askMachine(const host::openssl::Certificate& peer, bool ignoreDate) const;
+    bool isRevoked(const STACK_OF(X509) * chain, bool ignoreDate) const;
+    host::ChainQuestion questionAbout(const X509& peer, const STACK_OF(X509) * others,
+                                      bool ignoreDate) const;
 
     template <class Call>
     int transfer(WaitTypes wait, Event event, int& kind, int& error, Call call);
@@ -75,6 +83,7 @@ private:
     host::openssl::Owned<SSL_CTX, SSL_CTX_free> m_context;
     host::openssl::Owned<SSL, SSL_free> m_connection;
     int m_verifyResult = -1;
+    std::string m_refusal;
 };
 
 // The agent's own connections. They trust the certificates in the site's setting "CACERT" as well.

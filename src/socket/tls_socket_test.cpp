@@ -72,6 +72,34 @@ TEST_F(TLSSocket, verifiesTheServer) {
     EXPECT_EQ(statusOf("localhost"), 3);
 }
 
+// As where a proxy looks into what it passes on.
+TEST_F(TLSSocket, saysWhoseCertificateItRefuses) {
+    m_certificates.make("inspection", "/O=Acme/CN=Inspection",
+                        {"basicConstraints=critical,CA:TRUE"});
+    m_certificates.make("inspected", "/CN=Server", {"subjectAltName=DNS:localhost"}, "inspection");
+    const auto refusalOf = [&](const std::string& host, const std::string& certificate) {
+        const tavlo::Capture log(tavlo::Category::SOCK, tavlo::Level::WARNING);
+        peers::Server server(secure(peers::stall, certificate));
+        CTCPSSLClientSocket socket;
+        EXPECT_TRUE(socket.connect(host, server.port()));
+        EXPECT_NE(socket.isVerified(), log.contains(host + ":" + std::to_string(server.port()) +
+                                                    ": " + socket.refusal()));
+        return socket.refusal();
+    };
+    trustInSite("root");
+    EXPECT_EQ(
+        refusalOf("localhost", "inspected"),
+        "its certificate is from nobody whom this machine or the site trusts (issuer: O=Acme, "
+        "CN=Inspection)");
+    EXPECT_EQ(refusalOf("127.0.0.1", "server"),
+              "its certificate is for another name (issuer: CN=Root)");
+    // The site doesn't know the issuer, but the machine does.
+    trustOnMachine("inspection");
+    EXPECT_EQ(refusalOf("127.0.0.1", "inspected"),
+              "its certificate is for another name (issuer: O=Acme, CN=Inspection)");
+    EXPECT_EQ(refusalOf("localhost", "inspected"), "");
+}
+
 TEST_F(TLSSocket, refusesWhatTheSitesAuthorityHasRevoked) {
     m_certificates.make("other", "/CN=Other", {"subjectAltName=DNS:localhost"}, "root");
     trustInSite("root");
@@ -82,6 +110,56 @@ TEST_F(TLSSocket, refusesWhatTheSitesAuthorityHasRevoked) {
     EXPECT_EQ(statusOf("localhost", "other"), 0);
     trustOnMachine("root");
     EXPECT_EQ(statusOf("localhost"), 4);
+}
+
+TEST_F(TLSSocket, fetchesListsWhereTheSiteIsStrict) {
+    std::atomic<int> requests = 0;
+    std::string list;
+    peers::Server lists([&](CTCPSocket& client) {
+        ++requests;
+        EXPECT_THAT(peers::readHead(client), StartsWith("GET /root?of=1 HTTP/1.0\n"));
+        peers::send(client, "HTTP/1.0 200 OK\r\n\r\n" + list);
+    });
+    const std::string address = "http://127.0.0.1:" + std::to_string(lists.port()) + "/root?of=1";
+    for (const char* name : {"first", "second"})
+        m_certificates.make(
+            name, "/CN=Server",
+            {"subjectAltName=DNS:localhost", "crlDistributionPoints=URI:" + address}, "root");
+    list = m_certificates.takeList("root", "second");
+    for (const bool isSites : {false, true}) {
+        isSites ? trustInSite("root") : trustOnMachine("root");
+        EXPECT_EQ(statusOf("localhost", "second"), 0);
+        EXPECT_EQ(requests, int(isSites));
+        m_site.set("VERIFY_STRICT", "1");
+        EXPECT_EQ(statusOf("localhost", "first"), 0);
+        EXPECT_NE(statusOf("localhost", "second"), 0);
+        EXPECT_EQ(requests, 1);
+        m_site.set("VERIFY_STRICT", "");
+    }
+}
+
+TEST_F(TLSSocket, fetchesListsThroughItsProxy) {
+    m_certificates.make("named", "/CN=Server",
+                        {"subjectAltName=DNS:localhost",
+                         "crlDistributionPoints=URI:http://lists.invalid/through-a-proxy"},
+                        "root");
+    const std::string list = m_certificates.takeList("root", "named");
+    const auto serveTLS = secure(peers::stall, "named");
+    peers::Server proxy([&](CTCPSocket& client) {
+        if (peers::readHead(client).starts_with("GET http://lists.invalid/through-a-proxy "))
+            peers::send(client, "HTTP/1.0 200 OK\r\n\r\n" + list);
+        else
+            serveTLS(client);
+    });
+    trustInSite("root");
+    m_site.set("VERIFY_STRICT", "1");
+    CTCPSocket plain;
+    ASSERT_TRUE(plain.connect("127.0.0.1", proxy.port()));
+    peers::send(plain, "CONNECT localhost:443 HTTP/1.1\r\n\r\n");
+    plain.setTargetHost("localhost", 443);
+    CTCPSSLClientSocket socket;
+    socket.adoptConnection(plain);
+    EXPECT_EQ(socket.refusal(), "its certificate has been revoked (issuer: CN=Root)");
 }
 
 TEST_F(TLSSocket, knowsTheRenewalOfAnAuthorityThatHasExpired) {
@@ -221,6 +299,8 @@ TEST_F(TLSSocket, goesOnInATunnel) {
     EXPECT_EQ(socket.getRemoteHost(), "127.0.0.1");
     EXPECT_EQ(socket.getTargetPort(), 443);
     EXPECT_EQ(peers::readAll(socket), "hello");
+    EXPECT_EQ(socket.bytesRead(), 5u);
+    EXPECT_EQ(plain.bytesWritten(), 34u);
 }
 
 TEST_F(TLSSocket, readsInThreeWays) {
@@ -304,8 +384,8 @@ TEST_F(TLSSocket, writesWhatTheSystemTakes) {
 TEST_F(TLSSocket, refusesDamagedIntermediates) {
     const std::string root = m_certificates.der("root"), server = m_certificates.der("server");
     const auto verify = [&](const std::vector<std::string>& intermediates) {
-        return CSSPISSLSocket::verifyCertificate(server, intermediates, {root}, true, "localhost",
-                                                 false);
+        return CSSPISSLSocket::verifyCertificate({server, intermediates, "localhost"}, {root})
+            .isTrusted();
     };
     const tavlo::Capture log(tavlo::Category::SOCK);
     EXPECT_TRUE(verify({}));

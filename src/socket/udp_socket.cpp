@@ -38,6 +38,7 @@ int CUDPSocket::readUDP(void* buffer, int size, std::string& fromAddress, uint16
              "error reading from socket -- " + errorText(host::lastSocketError()));
     if (count <= 0)
         return 0;
+    m_bytesRead += size_t(count);
     fromAddress = addressToString(from);
     fromPort = from.port();
     return int(count);
@@ -52,15 +53,17 @@ int CUDPSocket::writeUDP(const std::string& host, uint16_t port, std::string_vie
         std::ranges::find(addresses, m_bound.family(), &net::SocketAddress::family);
     if (address == addresses.end())
         fail(method, "DNS lookup found no addresses with our socket's address family. -- " + name);
-    return send(*address, port ? port : m_bound.port(), data, flags);
+    const int count = sendUDP(getHandle(), *address, port ? port : m_bound.port(), data, flags);
+    m_bytesWritten += size_t(count);
+    return count;
 }
 
 int CUDPSocket::sendUDP(const std::string& host, uint16_t port, std::string_view data,
-                        unsigned flags) {
+                        unsigned flags, bool throwOnError) {
     CUDPSocket socket;
     const auto addresses = socket.lookup("CUDPSocket::sendUDP", host);
     socket.createSocketHandle(addresses.front().family());
-    return socket.send(addresses.front(), port, data, flags);
+    return sendUDP(socket.getHandle(), addresses.front(), port, data, flags, throwOnError);
 }
 
 std::vector<net::SocketAddress> CUDPSocket::lookup(std::string_view method,
@@ -73,16 +76,22 @@ std::vector<net::SocketAddress> CUDPSocket::lookup(std::string_view method,
     return std::move(found.addresses);
 }
 
-int CUDPSocket::send(net::SocketAddress to, uint16_t port, std::string_view data, unsigned flags) {
-    to.setPort(port);
+int CUDPSocket::sendUDP(SOCKET handle, net::SocketAddress to, uint16_t port, std::string_view data,
+                        unsigned flags, bool throwOnError) {
+    if (port != 0)
+        to.setPort(port);
     const int broadcast = bool(flags & Broadcast);
-    setsockopt(int(getHandle()), SOL_SOCKET, SO_BROADCAST, &broadcast, sizeof broadcast);
+    if (setsockopt(int(handle), SOL_SOCKET, SO_BROADCAST, &broadcast, sizeof broadcast) != 0) {
+        const int error = host::keepSocketError();
+        LOG(SOCK, DBG3) << "setsockopt call failed: " << error << "[" << errorText(error) << "]";
+    }
     if (flags & Blocking) {
-        host::Watched watched{int(getHandle()), false, true};
+        host::Watched watched{int(handle), false, true};
         host::waitForSockets({&watched, 1}, {});
     }
-    const ssize_t count = sendto(int(getHandle()), data.data(), data.size(), 0, to.get(), to.size);
-    if (count < 0)
-        fail("CUDPSocket::sendUDP", "error writing -- " + errorText(host::keepSocketError()));
+    const ssize_t count = sendto(int(handle), data.data(), data.size(), 0, to.get(), to.size);
+    if (count < 0 && throwOnError)
+        throw std::runtime_error("CUDPSocket::sendUDP -- error writing -- " +
+                                 errorText(host::keepSocketError()));
     return int(count);
 }

@@ -22,16 +22,19 @@ public:
 
     // To an address of this socket's own kind. An empty host or port is that of the socket.
     int writeUDP(const std::string& host, uint16_t port, std::string_view data, unsigned flags);
-    // From a socket made for this datagram.
+    // From a socket made for this datagram. Without `throwOnError` a datagram that doesn't leave is
+    // -1, but a host that nobody knows still throws.
     static int sendUDP(const std::string& host, uint16_t port, std::string_view data,
-                       unsigned flags);
+                       unsigned flags, bool throwOnError = true);
+    // The same from any socket. With port 0 the address has one already.
+    static int sendUDP(SOCKET handle, net::SocketAddress to, uint16_t port, std::string_view data,
+                       unsigned flags, bool throwOnError = true);
 
 private:
     CUDPSocket() = default;
 
     void createSocketHandle(int family);
     std::vector<net::SocketAddress> lookup(std::string_view method, const std::string& host) const;
-    int send(net::SocketAddress to, uint16_t port, std::string_view data, unsigned flags);
 
     net::SocketAddress m_bound;
 };

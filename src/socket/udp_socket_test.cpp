@@ -36,16 +36,23 @@ void expectError(const std::string& text, const std::function<void()>& call) {
 TEST(UDPSocket, exchangesDatagrams) {
     CUDPSocket receiver(0, "127.0.0.1"), sender(0);
     const uint16_t port = portOf(receiver);
-    std::string address;
+    std::string nobody;
     uint16_t from;
     char byte;
-    EXPECT_EQ(receiver.readUDP(&byte, 1, address, from, {std::chrono::milliseconds(0)}), 0);
+    EXPECT_EQ(receiver.readUDP(&byte, 1, nobody, from, {std::chrono::milliseconds(0)}), 0);
 
     EXPECT_EQ(sender.writeUDP("localhost", port, "one", CUDPSocket::Blocking), 3);
     EXPECT_EQ(CUDPSocket::sendUDP("localhost", port, "two", CUDPSocket::Broadcast), 3);
     EXPECT_EQ(receive(receiver, true), "one");
     EXPECT_EQ(receive(receiver), "one");
     EXPECT_EQ(receive(receiver), "two");
+
+    const net::SocketAddress address({127, 0, 0, 1}, port);
+    EXPECT_EQ(CUDPSocket::sendUDP(sender.getHandle(), address, 0, "three", 0), 5);
+    EXPECT_EQ(receive(receiver), "three");
+    EXPECT_EQ(CUDPSocket::sendUDP("127.0.0.1", port, std::string(70000, 'x'), 0, false), -1);
+    EXPECT_EQ(receiver.bytesRead(), 14u);
+    EXPECT_EQ(sender.bytesWritten(), 3u);
 }
 
 TEST(UDPSocket, saysWhatFailed) {

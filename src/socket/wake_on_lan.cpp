@@ -32,6 +32,7 @@ bool broadcast(const std::string& packet, const NetworkInterface& interface) {
 }  // namespace
 
 std::string generateMagicPacket(const Bytes& hardwareAddress, const std::string& password) {
+    TRACE(SOCK, DBG3, "net::generateMagicPacket");
     constexpr int repetitions = 16;
     if (hardwareAddress.size() < macSize) {
         LOG(SOCK, WARNING) << "Cannot generate magic packet for empty hardware address";

@@ -15,11 +15,13 @@ bool readHeader(std::string_view header, ThinProtocolMessage& message, uint32_t&
     };
     if (!read(message.type) || !read(payloadSize) || payloadSize > longestPayload)
         return false;
-    if (message.type == thinResponseRequested)
-        return read(message.flags) && read(message.type);
-    if (message.type == thinResponse)
-        return read(message.flags) && read(message.extra);
-    return true;  // a newer peer may say more
+    const uint32_t form = message.type;
+    if (form == thinResponseRequested && !(read(message.flags) && read(message.type)))
+        return false;
+    if (form == thinResponse && !(read(message.flags) && read(message.extra)))
+        return false;
+    message.more = header;
+    return true;
 }
 
 }  // namespace

@@ -12,6 +12,7 @@ struct ThinProtocolMessage {
     uint32_t flags = 0;        // the number of a request, or of the one that a thinResponse answers
     uint32_t extra = 0;        // in a thinResponse only
     std::string payload = {};  // less than 4 GiB
+    std::string more = {};     // what a newer peer's header says besides; it isn't sent
 
     const char* typeName() const { return thinMessageTypeName(type); }
     std::string packHeader() const;

@@ -62,7 +62,11 @@ public:
     explicit ThinProtocolMessageBuilder(const ThinProtocolMessageGroupReceiver& group)
         : m_protocol(group.protocol()) {}
 
-    void operator()(const typename Fields::Value&... values) const {
+    void operator()(const typename Fields::Value&... values) const { ask(0, values...); }
+
+    // The same with a number, which isn't 0, for the peer to answer. Its thinResponse has that in
+    // `flags` and arrives as ThinProtocol::messageReceived.
+    void ask(uint32_t request, const typename Fields::Value&... values) const {
         WireProtocolWriter payload;
         if (!(Fields::write(payload, values) && ...)) {
             LOG(THIN, ERROR) << "Failed to write message of type " << uint32_t(type) << " ("
@@ -70,7 +74,7 @@ public:
             return;
         }
         thin::detail::logFields<Fields...>("Packed message of type ", type, values...);
-        m_protocol.sendMessage(type, payload.takeBytes());
+        m_protocol.sendMessage(type, payload.takeBytes(), request);
     }
 
 private:

@@ -60,6 +60,19 @@ TEST_F(ThinMessages, writeEachKindOfField) {
                     "Packed message of type thinHarlenUnharl with 1 field:  |1| (empty)"));
 }
 
+TEST_F(ThinMessages, canAskForAnAnswer) {
+    m_harlen.sendUnharl.ask(7, "x");
+    EXPECT_EQ(m_session.takeSentHex(), "07 01 02 07 88 C0 80 69 01 78");
+    uint32_t answered = 0;
+    m_session.messageReceived.connect(
+        &m_slots, [&](const ThinProtocolMessage& message, bool* handled) {
+            *handled = true;
+            answered = message.type == thinResponse ? message.flags : 0;
+        });
+    m_session.processMessage({.type = thinResponse, .flags = 7, .extra = 1, .payload = "x"});
+    EXPECT_EQ(answered, 7u);
+}
+
 TEST_F(ThinMessages, loginShowsNoSecretInTheLog) {
     m_harlen.sendAuthenticate("KEY", "pc", "", "1;2;3;", "TOKEN", "", "winNT-64",
                               {{"id", "\xC3\xA9"}});

@@ -58,6 +58,7 @@ TEST(ThinProtocolMessage, tellsAnUnfinishedFrameFromABadOne) {
         ThinProtocolMessage message;
         EXPECT_EQ(deframe(rest, message), result) << hex;
         EXPECT_EQ(rest.empty(), result == Complete || bytes.empty()) << hex;
+        EXPECT_EQ(message.more, result == Complete ? "\xFF\xFF\xFF" : "");
     }
 }
 

@@ -8,6 +8,7 @@
 #include "host/clock.h"
 #include "log/log.h"
 #include "text/escaped_text.h"
+#include "thin/stream_zlib.h"
 #include "thin/translations.h"
 
 namespace {
@@ -107,9 +108,13 @@ void ThinProtocol::sendPing() {
     sendMessage(thinControlPing, std::move(time));
 }
 
+std::unique_ptr<nspw::StreamCodec> ThinProtocol::makeCodec() const {
+    return std::make_unique<nspw::StreamZlib>();
+}
+
 void ThinProtocol::resetCompression() {
     const std::lock_guard lock(m_sendMutex);
-    m_codec = std::make_unique<nspw::StreamZlib>();
+    m_codec = makeCodec();
     m_awaitsNewStream = true;
     sendMessage(thinCompressReset, variableInt(1));
 }
@@ -190,7 +195,7 @@ std::optional<std::string> ThinProtocol::decompress(WireProtocolReader payload) 
     const auto packed = size ? payload.readString() : std::nullopt;
     // The peer sent some more before it heard of the reset. Another one for each of them would find
     // it in the middle of its new stream, and so on for ever.
-    if (m_awaitsNewStream && !(packed && nspw::StreamZlib::isBeginning(*packed))) {
+    if (m_awaitsNewStream && !(packed && m_codec->isBeginning(*packed))) {
         LOG(NONE, WARNING) << "thinCompressStream from before the reset";
         return std::nullopt;
     }
@@ -211,7 +216,7 @@ void ThinProtocol::onCompressReset(WireProtocolReader payload) {
     if (!wanted)
         return;
     const std::lock_guard lock(m_sendMutex);
-    m_codec = *wanted == 1 ? std::make_unique<nspw::StreamZlib>() : nullptr;
+    m_codec = *wanted == 1 ? makeCodec() : nullptr;
     m_awaitsNewStream = false;
 }
 

@@ -12,7 +12,7 @@
 #include "runtime/clocks.h"
 #include "runtime/signals.h"
 #include "thin/message.h"
-#include "thin/stream_zlib.h"
+#include "thin/stream_codec.h"
 #include "thin/wire_protocol.h"
 
 // One end of a thin session, between the messages of the wire and those who send and receive them.
@@ -72,6 +72,8 @@ protected:
     using Environment = std::map<std::string, std::map<ThinEnvironment, std::string>>;  // by scope
 
     bool isStarted() const { return m_isStarted; }
+    // For the messages from now on. The peer has to have the same.
+    virtual std::unique_ptr<nspw::StreamCodec> makeCodec() const;
     std::optional<std::string> readAtomString(WireProtocolReader& payload);
 
     std::mutex m_environmentMutex;
@@ -99,8 +101,8 @@ private:
     // Held while a message is packed and handed over: the peer unpacks them in this order.
     std::recursive_mutex m_sendMutex;
     bool m_isCompressionEnabled = false;
-    std::unique_ptr<nspw::StreamZlib> m_codec;  // none: the peer doesn't want it
-    bool m_awaitsNewStream = false;             // the peer's, after a reset of ours
+    std::unique_ptr<nspw::StreamCodec> m_codec;  // none: the peer doesn't want it
+    bool m_awaitsNewStream = false;              // the peer's, after a reset of ours
 
     std::mutex m_atomMutex;
     std::array<std::string, 256> m_atoms;

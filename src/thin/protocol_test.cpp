@@ -8,6 +8,7 @@
 #include <limits>
 
 #include "log/config.h"
+#include "thin/stream_zlib.h"
 #include "thin/testing.h"
 #include "thin/translations.h"
 

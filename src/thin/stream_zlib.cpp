@@ -66,7 +66,7 @@ std::optional<std::string> StreamZlib::decompress(std::string_view packed, size_
     return text;
 }
 
-bool StreamZlib::isBeginning(std::string_view packed) {
+bool StreamZlib::isBeginning(std::string_view packed) const {
     if (packed.size() < 2)
         return false;
     const auto method = uint8_t(packed[0]), flags = uint8_t(packed[1]);

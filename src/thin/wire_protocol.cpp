@@ -8,6 +8,13 @@ namespace {
 
 constexpr size_t longestVariableInt = 5;
 
+bool isTooLong(std::string_view bytes) {
+    const bool is = bytes.size() > std::numeric_limits<uint32_t>::max();
+    if (is)
+        LOG(NONE, ERROR) << "Overlong write detected";
+    return is;
+}
+
 }  // namespace
 
 std::optional<uint32_t> takeVariableInt(std::string_view& bytes) {
@@ -51,13 +58,17 @@ std::optional<std::string_view> WireProtocolReader::readString() {
     const auto length = readVariableInt();
     if (!length)
         return std::nullopt;
-    if (*length > m_rest.size()) {
+    return *length == 0 ? std::string_view() : readBytes(*length);
+}
+
+std::optional<std::string_view> WireProtocolReader::readBytes(size_t count) {
+    if (count > m_rest.size()) {
         LOG(NONE, ERROR) << "Malformed protocol message: readBytes";
         return std::nullopt;
     }
-    const std::string_view text = m_rest.substr(0, *length);
-    m_rest.remove_prefix(*length);
-    return text;
+    const std::string_view bytes = m_rest.substr(0, count == 0 ? m_rest.npos : count);
+    m_rest.remove_prefix(bytes.size());
+    return bytes;
 }
 
 void WireProtocolWriter::writeVariableInt(uint32_t value) {
@@ -69,11 +80,17 @@ void WireProtocolWriter::writeVariableInt(uint32_t value) {
 }
 
 bool WireProtocolWriter::writeString(std::string_view text) {
-    if (text.size() > std::numeric_limits<uint32_t>::max()) {
-        LOG(NONE, ERROR) << "Overlong write detected";
+    if (isTooLong(text))
         return false;
-    }
     writeVariableInt(uint32_t(text.size()));
-    m_bytes += text;
+    return text.empty() || writeBytes(text);
+}
+
+bool WireProtocolWriter::writeBytes(std::string_view bytes) {
+    if (bytes.empty())
+        LOG(NONE, FATAL_ERROR) << "Attempting to write invalid data";
+    if (bytes.empty() || isTooLong(bytes))
+        return false;
+    m_bytes += bytes;
     return true;
 }

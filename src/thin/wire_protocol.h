@@ -24,6 +24,7 @@ public:
     std::optional<bool> readBool();
     std::optional<uint32_t> readVariableInt();
     std::optional<std::string_view> readString();
+    std::optional<std::string_view> readBytes(size_t count);  // 0: all that are left
 
 private:
     std::string_view m_rest;
@@ -35,6 +36,8 @@ public:
     void writeVariableInt(uint32_t value);
     // Its length and its bytes. False, and a log line, when they are 4 GiB or more.
     bool writeString(std::string_view text);
+    // The bytes alone, for a reader who knows their number. False as well when there are none.
+    bool writeBytes(std::string_view bytes);
 
     std::string takeBytes() { return std::move(m_bytes); }
 

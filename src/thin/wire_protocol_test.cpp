@@ -60,6 +60,23 @@ TEST(WireProtocol, tellsWhyAFieldCantBeRead) {
     }
 }
 
+TEST(WireProtocol, hasBytesWithoutTheirNumber) {
+    const tavlo::Capture log(tavlo::Category::NONE);
+    WireProtocolWriter out;
+    EXPECT_TRUE(out.writeBytes("abc"));
+    EXPECT_FALSE(out.writeBytes(""));
+    const std::string bytes = out.takeBytes();
+    EXPECT_EQ(bytes, "abc");
+
+    WireProtocolReader in(bytes);
+    EXPECT_EQ(in.readBytes(1), "a");
+    EXPECT_EQ(in.readBytes(3), std::nullopt);
+    EXPECT_EQ(in.readBytes(0), "bc");
+    EXPECT_EQ(in.readBytes(0), "");
+    EXPECT_THAT(log.texts(), ElementsAre("Attempting to write invalid data",
+                                         "Malformed protocol message: readBytes"));
+}
+
 // Only the length is looked at, so the text needn't exist.
 TEST(WireProtocol, refusesATextThatIsTooLong) {
     const tavlo::Capture log(tavlo::Category::NONE);

@@ -1,7 +1,13 @@
 #include "ui/application.h"
 
+#include <QBackingStore>
+#include <QFileOpenEvent>
 #include <QLocale>
+#include <QScreen>
 #include <QTranslator>
+#include <QWidget>
+#include <QWindow>
+#include <algorithm>
 #include <clocale>
 #include <stdexcept>
 #include <tuple>
@@ -47,6 +53,18 @@ void requireScreen() {
         throw std::runtime_error("there is no screen to show windows on");
 }
 
+// After a change of scale Qt 5 goes on with windows and pictures of the old one.
+void renewWindows() {
+    for (QWidget* each : QApplication::topLevelWidgets()) {
+        if (!each->windowHandle())
+            continue;
+        each->windowHandle()->resize(each->size());
+        if (QBackingStore* const picture = each->backingStore())
+            picture->resize({1, 1});
+        each->update();
+    }
+}
+
 }  // namespace
 
 detail::ApplicationArguments::ApplicationArguments() {
@@ -56,6 +74,8 @@ detail::ApplicationArguments::ApplicationArguments() {
     count = int(texts.size());
     texts.push_back(nullptr);
 
+    // Who logs on gets the program as the installation wants it, not as it was at the last logoff.
+    qunsetenv("SESSION_MANAGER");
     // Qt looks at these when it starts.
     QCoreApplication::setAttribute(Qt::AA_EnableHighDpiScaling);
     QCoreApplication::setAttribute(Qt::AA_UseHighDpiPixmaps);
@@ -72,6 +92,12 @@ HarlApplication::HarlApplication() : QApplication(count, texts.data()) {
     setOrganizationName(QString::fromStdString(TR("#COMPANY")));
     setOrganizationDomain(QString::fromStdString(TR("#PRODUCT_URL_LABEL")));
     setWindowIcon(m_graphics.icon(GraphicsProvider::Icon::App));
+
+    const auto follow = [this](QScreen* screen) {
+        connect(screen, &QScreen::logicalDotsPerInchChanged, this, renewWindows);
+    };
+    std::ranges::for_each(screens(), follow);
+    connect(this, &QGuiApplication::screenAdded, this, follow);
 }
 
 GraphicsProvider& HarlApplication::graphics() {
@@ -98,4 +124,22 @@ bool HarlApplication::notify(QObject* receiver, QEvent* event) {
         LOG(NONE, ERROR) << "exception was caught within GUI thread: " << error.what();
     }
     return false;
+}
+
+bool HarlApplication::event(QEvent* event) {
+    if (event->type() != QEvent::FileOpen)
+        return QApplication::event(event);
+    const QUrl url = static_cast<QFileOpenEvent*>(event)->url();
+    if (!url.isValid())
+        return false;
+    // The rest may be what starts a session, which is secret.
+    const std::string loggable = url.scheme().toStdString() + ":...";
+    LOG(HARLEN_CLIENT, INFO) << "URL open received:" << loggable;
+    try {
+        eventURLOpen.emit(url.toEncoded().toStdString());
+    } catch (const std::exception& error) {
+        LOG(HARLEN_CLIENT, ERROR) << "exception handling URL open -- " << loggable << " -- "
+                                  << error.what();
+    }
+    return true;
 }

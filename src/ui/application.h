@@ -3,6 +3,7 @@
 #include <QApplication>
 #include <vector>
 
+#include "runtime/signals.h"
 #include "ui/graphics_provider.h"
 #include "ui/queue_qt.h"
 
@@ -17,8 +18,9 @@ struct ApplicationArguments {
 }  // namespace detail
 
 // The application object of every process that shows windows. It takes the arguments of the
-// process, has Qt's own texts translated like all others, and lets no exception into Qt:
-// an ev::ExitException ends the loop with its code, any other std::exception is logged.
+// process, has Qt's own texts translated like all others, follows the scale of the screen, and lets
+// no exception into Qt: an ev::ExitException ends the loop with its code, any other std::exception
+// is logged.
 //
 // The loop goes on when the last window has closed.
 class HarlApplication : private detail::ApplicationArguments, public QApplication {
@@ -36,6 +38,12 @@ public:
     static void speak(const std::string& locale, const std::string& pack);
 
     bool notify(QObject* receiver, QEvent* event) override;
+
+    // The desktop hands a link to this program, which runs already.
+    signals::signal<std::string> eventURLOpen;
+
+protected:
+    bool event(QEvent* event) override;
 
 private:
     GraphicsProvider m_graphics;

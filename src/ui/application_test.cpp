@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <QFileOpenEvent>
 #include <QTimer>
 #include <clocale>
 #include <stdexcept>
@@ -42,6 +43,25 @@ TEST(HarlApplication, speaksTheLanguageOfThePack) {
     HarlApplication::speak("he-il", folder.write(nls::testing::pack({{"OK", "OK"}})));
     EXPECT_EQ(QGuiApplication::layoutDirection(), Qt::RightToLeft);
     currentTranslator().resetIndex();
+}
+
+TEST(HarlApplication, takesLinks) {
+    TestApplication application;
+    const tavlo::Capture log(tavlo::Category::HARLEN_CLIENT);
+    std::string opened;
+    signals::has_slots slots;
+    application.eventURLOpen.connect(&slots, [&](const std::string& url) {
+        opened = url;
+        throw std::runtime_error("can't");
+    });
+    QFileOpenEvent link(QUrl("vorla://start?info=s3cret"));
+    EXPECT_TRUE(QCoreApplication::sendEvent(&application, &link));
+    EXPECT_EQ(opened, "vorla://start?info=s3cret");
+    EXPECT_TRUE(log.contains("exception handling URL open -- vorla:... -- can't"));
+    EXPECT_FALSE(log.contains("s3cret"));
+
+    QFileOpenEvent nothing{QUrl()};
+    EXPECT_FALSE(QCoreApplication::sendEvent(&application, &nothing));
 }
 
 // As in a service's process.

@@ -34,17 +34,29 @@ const char* fileOf(GraphicsProvider::Movie movie) {
     return movie == GraphicsProvider::Movie::LargeSpinner ? "large_spinner.webp" : "";
 }
 
-}  // namespace
-
-QIcon GraphicsProvider::icon(Icon icon) const {
-    const QString file = findFile(fileOf(icon));
-    // One made of the drawing itself lists no sizes, and panels show only those that are listed.
-    QIcon pictures;
+// An icon made of the drawing itself lists no sizes, and panels show only those that are listed.
+void addPictures(QIcon& icon, const QString& file, QIcon::Mode mode = QIcon::Normal) {
     for (const int size : {16, 22, 24, 32, 48, 64, 128, 256}) {
         QImageReader reader(file);
         reader.setScaledSize(reader.size().scaled(size, size, Qt::KeepAspectRatio));
-        pictures.addPixmap(QPixmap::fromImage(reader.read()));
+        icon.addPixmap(QPixmap::fromImage(reader.read()), mode);
     }
+}
+
+}  // namespace
+
+QIcon GraphicsProvider::icon(Icon icon, std::optional<Icon> whenSelected) const {
+    QIcon pictures;
+    addPictures(pictures, findFile(fileOf(icon)));
+    if (whenSelected)
+        addPictures(pictures, findFile(fileOf(*whenSelected)), QIcon::Selected);
+    return pictures;
+}
+
+QIcon GraphicsProvider::iconForStartOption(const std::string& name) const {
+    QIcon pictures;
+    if (!name.empty())
+        addPictures(pictures, findFile("icons/" + name + ".svg"));
     return pictures;
 }
 
@@ -57,7 +69,7 @@ QMovie& GraphicsProvider::findMovie(Movie movie) {
     return *found;
 }
 
-QString GraphicsProvider::findFile(const char* name) const {
+QString GraphicsProvider::findFile(const std::string& name) const {
     const CDir base = CEnvironment::GetBaseDir();
     for (const std::string folder : {"pixmaps/darkmode/", "pixmaps/"}) {
         const QString file = QString::fromStdString((base / (folder + name)).path());

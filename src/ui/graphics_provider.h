@@ -4,6 +4,8 @@
 #include <QMovie>
 #include <map>
 #include <memory>
+#include <optional>
+#include <string>
 #include <utility>
 
 // The pictures of the user interface, from the folder "pixmaps" beside the program. One whose file
@@ -24,7 +26,10 @@ public:
     };
     enum class Movie { LargeSpinner = 1 };
 
-    QIcon icon(Icon icon) const;
+    // With `whenSelected` it has another picture where the user has selected what it stands for.
+    QIcon icon(Icon icon, std::optional<Icon> whenSelected = {}) const;
+    // One that stands with an option by which an action can be started, by the name of its file.
+    QIcon iconForStartOption(const std::string& name) const;
     // Runs, and is shared by all who show it.
     QMovie& findMovie(Movie movie);
 
@@ -32,7 +37,7 @@ public:
     void setDarkMode(bool dark) { m_isDark = dark; }
 
 private:
-    QString findFile(const char* name) const;
+    QString findFile(const std::string& name) const;
 
     bool m_isDark = false;
     std::map<std::pair<Movie, bool>, std::unique_ptr<QMovie>> m_movies;  // by darkness, too

@@ -49,42 +49,47 @@ QTextEdit* makeDetailsView(const QString& details, int most) {
     return view;
 }
 
-QMessageBox::StandardButton show(QMessageBoxEx* newBox, const DoNotShowAgain& options) {
-    const QPointer<QMessageBoxEx> box = newBox;  // its parent may die meanwhile
-    const QMessageBox::StandardButton answer = exec(*box, options);
-    delete box;
-    return answer;
-}
+// Keeps what exec() needs.
+class QMessageBoxEx : public QMessageBox {
+public:
+    QMessageBoxEx(Icon icon, const QString& name, QWidget* parent, const Message& message)
+        : QMessageBox(icon, message.title, toRichText(message.text), message.buttons, parent,
+                      Qt::Dialog | Qt::MSWindowsFixedSizeDialogHint),
+          details(message.details.trimmed()),
+          position(message.position) {
+        setObjectName(name);
+        setTextFormat(Qt::RichText);
+        if (message.defaultButton != NoButton)
+            setDefaultButton(message.defaultButton);
+        // In the place of the text, which may need more.
+        static_cast<QGridLayout*>(layout())->addItem(
+            new QSpacerItem(widthOfTitle(message.title), 0), 0, 2);
+    }
 
-QString keyOf(const QMessageBoxEx& box) {
-    return "dnsa/" + box.objectName();
-}
+    const QString details;
+    const Position position;
+};
 
-}  // namespace
-
-QMessageBoxEx::QMessageBoxEx(Icon icon, const QString& name, QWidget* parent,
-                             const Message& message)
-    : QMessageBox(icon, message.title, toRichText(message.text), message.buttons, parent,
-                  Qt::Dialog | Qt::MSWindowsFixedSizeDialogHint),
-      m_details(message.details.trimmed()),
-      m_isCentered(!parent || message.position == CenterOnScreen) {
-    setObjectName(name);
-    setTextFormat(Qt::RichText);
-    if (message.defaultButton != NoButton)
-        setDefaultButton(message.defaultButton);
-    // In the place of the text, which may need more.
-    static_cast<QGridLayout*>(layout())->addItem(new QSpacerItem(widthOfTitle(message.title), 0), 0,
-                                                 2);
+// On the screen, whole.
+void place(QMessageBox& box, Position position) {
+    const QRect room = box.screen()->availableGeometry();
+    QRect area = box.frameGeometry();
+    if (position == CenterOnScreen)
+        area.moveCenter(room.center());
+    area.moveBottomRight(
+        {std::min(area.right(), room.right()), std::min(area.bottom(), room.bottom())});
+    area.moveTopLeft({std::max(area.left(), room.left()), std::max(area.top(), room.top())});
+    box.move(area.topLeft());
 }
 
 // The view gets a row of its own above the buttons, and its button stands beside them.
-void QMessageBoxEx::addDetails() {
-    auto* grid = static_cast<QGridLayout*>(layout());
-    auto* buttons = findChild<QDialogButtonBox*>();
+void addDetails(QMessageBox& box, const QString& details, Position position) {
+    auto* grid = static_cast<QGridLayout*>(box.layout());
+    auto* buttons = box.findChild<QDialogButtonBox*>();
     // QMessageBox cuts itself off at 480 pixels less than a screen that is wider than 1024.
-    const int width = screen()->availableGeometry().width();
-    auto* view = makeDetailsView(m_details, std::min(std::max(width / 2, width - 520), 950));
-    auto* button = new QPushButton(style()->standardIcon(QStyle::SP_CommandLink),
+    const int width = box.screen()->availableGeometry().width();
+    auto* view = makeDetailsView(details, std::min(std::max(width / 2, width - 520), 950));
+    auto* button = new QPushButton(box.style()->standardIcon(QStyle::SP_CommandLink),
                                    QString::fromStdString(TR("&Details")));
     button->setAutoDefault(false);
 
@@ -95,70 +100,101 @@ void QMessageBoxEx::addDetails() {
     grid->addWidget(view, grid->rowCount(), 0, 1, -1);
     grid->addLayout(lastRow, grid->rowCount(), 0, 1, -1);
 
-    connect(button, &QPushButton::clicked, this, [this, button, view] {
-        const int room =
-            screen()->availableGeometry().height() - frameGeometry().height() - layout()->spacing();
+    QObject::connect(button, &QPushButton::clicked, &box, [&box, button, view, position] {
+        const int room = box.screen()->availableGeometry().height() - box.frameGeometry().height() -
+                         box.layout()->spacing();
         view->setMinimumHeight(std::clamp(room, 1, view->minimumHeight()));
         view->show();
         view->setFocus();
         button->setEnabled(false);
-        QMetaObject::invokeMethod(this, [this] { place(); }, Qt::QueuedConnection);
+        QMetaObject::invokeMethod(
+            &box, [&box, position] { place(box, position); }, Qt::QueuedConnection);
     });
 }
 
-void QMessageBoxEx::offerToRemember(const DoNotShowAgain& options) {
+bool canRemember(const QMessageBox& box, const DoNotShowAgain& options) {
+    if (!options.store)
+        return false;
+    if (box.objectName().isEmpty())
+        qWarning("DoNotShowAgain was passed, but a there is no objectName set on the message box");
+    else if (!(options.buttons & box.standardButtons()))
+        qWarning("DoNotShowAgain buttons don't overlap the dialog's buttons");
+    else
+        return true;
+    return false;
+}
+
+void offerToRemember(QMessageBox& box, const DoNotShowAgain& options) {
     auto* remember =
-        new QCheckBox(QString::fromStdString(TR("Do not show this message again.")), this);
-    setCheckBox(remember);
-    connect(remember, &QCheckBox::toggled, this,
-            [this, rememberable = options.buttons](bool isChecked) {
-                for (QAbstractButton* each : buttons())
-                    each->setEnabled(!isChecked || rememberable.testFlag(standardButton(each)));
-            });
+        new QCheckBox(QString::fromStdString(TR("Do not show this message again.")), &box);
+    box.setCheckBox(remember);
+    QObject::connect(
+        remember, &QCheckBox::toggled, &box,
+        [&box, rememberable = options.buttons](bool isChecked) {
+            for (QAbstractButton* each : box.buttons())
+                each->setEnabled(!isChecked || rememberable.testFlag(box.standardButton(each)));
+        });
 }
 
-void QMessageBoxEx::place() {
-    const QRect room = screen()->availableGeometry();
-    QRect area = frameGeometry();
-    if (m_isCentered)
-        area.moveCenter(room.center());
-    area.moveBottomRight(
-        {std::min(area.right(), room.right()), std::min(area.bottom(), room.bottom())});
-    area.moveTopLeft({std::max(area.left(), room.left()), std::max(area.top(), room.top())});
-    move(area.topLeft());
+QMessageBox::StandardButton show(QMessageBox* newBox, const DoNotShowAgain& options) {
+    const QPointer<QMessageBox> box = newBox;  // its parent may die meanwhile
+    const QMessageBox::StandardButton answer = exec(*box, options);
+    delete box;
+    return answer;
 }
 
-QMessageBoxEx* critical(const QString& name, QWidget* parent, const Message& message) {
-    return new QMessageBoxEx(QMessageBox::Critical, name, parent, message);
-}
-QMessageBoxEx* information(const QString& name, QWidget* parent, const Message& message) {
-    return new QMessageBoxEx(QMessageBox::Information, name, parent, message);
-}
-QMessageBoxEx* question(const QString& name, QWidget* parent, const Message& message) {
-    return new QMessageBoxEx(QMessageBox::Question, name, parent, message);
+QString keyOf(const QMessageBox& box) {
+    return "dnsa/" + box.objectName();
 }
 
-QMessageBox::StandardButton exec(QMessageBoxEx& box, const DoNotShowAgain& options) {
-    const bool canRemember =
-        options.store && !box.objectName().isEmpty() && (options.buttons & box.standardButtons());
-    if (canRemember) {
+}  // namespace
+
+QMessageBox* create(QMessageBox::Icon icon, const QString& name, QWidget* parent,
+                    const Message& message, const QPixmap& picture) {
+    auto* box = new QMessageBoxEx(icon, name, parent, message);
+    if (!picture.isNull())
+        box->setIconPixmap(picture);
+    return box;
+}
+QMessageBox* critical(const QString& name, QWidget* parent, const Message& message) {
+    return create(QMessageBox::Critical, name, parent, message);
+}
+QMessageBox* information(const QString& name, QWidget* parent, const Message& message) {
+    return create(QMessageBox::Information, name, parent, message);
+}
+QMessageBox* question(const QString& name, QWidget* parent, const Message& message) {
+    return create(QMessageBox::Question, name, parent, message);
+}
+
+QMessageBox::StandardButton exec(QMessageBox& box, const DoNotShowAgain& options) {
+    const auto* const made = dynamic_cast<QMessageBoxEx*>(&box);
+    if (!made)
+        qWarning("passed QMessageBoxEx that wasn't created with a factory method");
+    Position position = made ? made->position : CenterOnParent;
+    if (position == CenterOnParent && !box.parentWidget()) {
+        qDebug("CenterOnParent was passed but there is no parent, defaulting to CenterOnScreen");
+        position = CenterOnScreen;
+    }
+
+    const bool mayRemember = canRemember(box, options);
+    if (mayRemember) {
         const auto remembered =
             QMessageBox::StandardButton(options.store->value(keyOf(box)).toInt());
         if (box.button(remembered))
             return remembered;
-        box.offerToRemember(options);
+        offerToRemember(box, options);
     }
-    if (!box.m_details.isEmpty())
-        box.addDetails();
+    if (made && !made->details.isEmpty())
+        addDetails(box, made->details, position);
 
     box.setWindowModality(Qt::ApplicationModal);  // comes too late once it is shown
     box.show();
-    box.place();
-    const QPointer<QMessageBoxEx> alive = &box;
-    const auto answer = QMessageBox::StandardButton(box.QMessageBox::exec());
+    place(box, position);
+    const QPointer<QMessageBox> alive = &box;
+    const auto answer = QMessageBox::StandardButton(box.exec());
     if (!alive || answer == QMessageBox::NoButton || answer == QMessageBox::Close)
         return QMessageBox::Cancel;
-    if (canRemember && answer != QMessageBox::Cancel) {
+    if (mayRemember && answer != QMessageBox::Cancel) {
         if (box.checkBox()->isChecked())
             options.store->setValue(keyOf(box), int(answer));
         else

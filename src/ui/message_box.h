@@ -36,28 +36,16 @@ struct DoNotShowAgain {
     QMessageBox::StandardButtons buttons = {};  // the answers that can be remembered
 };
 
-class QMessageBoxEx : public QMessageBox {
-public:
-    QMessageBoxEx(Icon icon, const QString& name, QWidget* parent, const Message& message);
+// A picture takes the place of the icon.
+QMessageBox* create(QMessageBox::Icon icon, const QString& name, QWidget* parent,
+                    const Message& message, const QPixmap& picture = {});
+QMessageBox* critical(const QString& name, QWidget* parent, const Message& message);
+QMessageBox* information(const QString& name, QWidget* parent, const Message& message);
+QMessageBox* question(const QString& name, QWidget* parent, const Message& message);
 
-private:
-    friend QMessageBox::StandardButton exec(QMessageBoxEx& box, const DoNotShowAgain& options);
-
-    void addDetails();
-    void offerToRemember(const DoNotShowAgain& options);
-    void place();  // on the screen, whole
-
-    const QString m_details;
-    const bool m_isCentered;
-};
-
-QMessageBoxEx* critical(const QString& name, QWidget* parent, const Message& message);
-QMessageBoxEx* information(const QString& name, QWidget* parent, const Message& message);
-QMessageBoxEx* question(const QString& name, QWidget* parent, const Message& message);
-
-// Shows the box and waits for the answer, or returns the remembered one. Cancel when it is closed,
-// also by the end of its parent.
-QMessageBox::StandardButton exec(QMessageBoxEx& box, const DoNotShowAgain& options = {});
+// Shows a box that one of the above has made and waits for the answer, or returns the remembered
+// one. Cancel when it is closed, also by the end of its parent.
+QMessageBox::StandardButton exec(QMessageBox& box, const DoNotShowAgain& options = {});
 
 QMessageBox::StandardButton showCritical(const QString& name, QWidget* parent,
                                          const Message& message,

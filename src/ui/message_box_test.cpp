@@ -1,6 +1,6 @@
 #include "ui/message_box.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include <QAbstractButton>
 #include <QCheckBox>
@@ -16,6 +16,8 @@
 #include "ui/testing.h"
 
 using namespace QMessageBoxFactory;
+using testing::Contains;
+using testing::HasSubstr;
 
 namespace {
 
@@ -115,15 +117,36 @@ TEST_F(MessageBoxTest, remembersAnAnswer) {
     EXPECT_FALSE(m_store.contains("dnsa/box"));
 }
 
-// Without a name or with other buttons nothing could be remembered.
-TEST_F(MessageBoxTest, offersToRememberOnlyWhereItCan) {
+std::vector<std::string> said;  // by Qt's own log
+void keepSaid(QtMsgType, const QMessageLogContext&, const QString& text) {
+    said.push_back(text.toStdString());
+}
+
+TEST_F(MessageBoxTest, tellsWhoeverMisusesIt) {
+    const auto previous = qInstallMessageHandler(keepSaid);
     const auto expectNoOffer = [](QMessageBox& box) {
         EXPECT_FALSE(box.checkBox());
         box.done(0);
     };
     run(m_question, "", {&m_store, QMessageBox::Yes}, expectNoOffer);
+    EXPECT_THAT(said, Contains(HasSubstr("no objectName")));
     run(m_question, "box", {&m_store, QMessageBox::Ok}, expectNoOffer);
-    run(m_question, "box", {}, expectNoOffer);
+    EXPECT_THAT(said, Contains(HasSubstr("don't overlap")));
+    EXPECT_THAT(said, Contains(HasSubstr("there is no parent")));
+
+    QWidget parent;
+    QMessageBox foreign(&parent);
+    QTimer::singleShot(0, [&] { foreign.done(QMessageBox::Ok); });
+    EXPECT_EQ(exec(foreign), QMessageBox::Ok);
+    EXPECT_THAT(said, Contains(HasSubstr("wasn't created with a factory method")));
+    qInstallMessageHandler(previous);
+}
+
+TEST_F(MessageBoxTest, hasAPictureOfItsOwn) {
+    QPixmap red(8, 8);
+    red.fill(Qt::red);
+    const std::unique_ptr<QMessageBox> box(create(QMessageBox::Warning, "", nullptr, {}, red));
+    EXPECT_EQ(box->iconPixmap().toImage().pixelColor(0, 0), QColor(Qt::red));
 }
 
 }  // namespace

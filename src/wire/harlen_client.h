@@ -26,6 +26,9 @@ public:
     HarlenClient& operator=(const HarlenClient&);
     ~HarlenClient() override;
 
+    // What the agent is to report needs a key in agent/archive/archivers.cpp, too, without which it
+    // is never sent, and its reading in agent/endpoint/stats.cpp.
+    //
     // clang-format off
     //             name                           id  ordinal
     DATO_ATTRIBUTE(harlenClientType,               1, 20, HarlenClientType, .initial = 1);

@@ -81,7 +81,7 @@ struct CallbackButtonDeployer::Profile {
     std::vector<host::ShortcutPlace> places;
 };
 
-void CallbackButtonDeployer::follow(const wire::HarlenClientConfig& config) {
+bool CallbackButtonDeployer::follow(const wire::HarlenClientConfig& config) {
     TRACE(HARLEN_CLIENT, DBG1, "harlen::CallbackButtonDeployer::onConfigChanged");
     try {
         // Changes with the profile. 0: there is to be no button.
@@ -97,7 +97,7 @@ void CallbackButtonDeployer::follow(const wire::HarlenClientConfig& config) {
             undeploy(settings);
         }
         if (clock == 0 || (clock == oldClock && id == oldId))
-            return;
+            return true;
 
         const Profile profile = fetchDeploymentData(id);
         if (isDeployed) {
@@ -107,8 +107,10 @@ void CallbackButtonDeployer::follow(const wire::HarlenClientConfig& config) {
             LOG(HARLEN_CLIENT, INFO) << "deploying new callback button: " << id;
         }
         deploy(id, clock, profile);
+        return true;
     } catch (const std::exception& error) {
         LOG(HARLEN_CLIENT, ERROR) << "exception while handling config change -- " << error.what();
+        return false;
     }
 }
 

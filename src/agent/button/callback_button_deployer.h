@@ -19,8 +19,9 @@ public:
     CallbackButtonDeployer(HarlenClientLogicInterface& agent, NLSContext& nls)
         : m_agent(agent), m_nls(nls) {}
 
-    // Waits for the appliance's web side when the button is new. Logs what goes wrong.
-    void follow(const wire::HarlenClientConfig& config);
+    // Waits for the appliance's web side when the button is new. False when there is another one
+    // than is wanted; what went wrong is logged.
+    bool follow(const wire::HarlenClientConfig& config);
 
     // Removes what these settings say there is. Logs what goes wrong.
     static void undeployRaw(AConfigDB& settings);

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include <filesystem>
+#include <thread>
 
 #include "agent/button/testing.h"
 #include "host/clock.h"
@@ -77,8 +78,8 @@ TEST_F(CallbackButtonDeployer, followsTheConfiguration) {
     EXPECT_THAT(icons, ElementsAre(setting("profile_icon_file"), setting("shortcut_icon_file")));
     EXPECT_THAT(icons, ElementsAre(testing::MatchesRegex("cb-profile-[0-9a-f]{8}\\.png"),
                                    testing::MatchesRegex("cb-shortcut-[0-9a-f]{8}\\.png")));
-    EXPECT_THAT(filesIn(m_desktop), ElementsAre("Help.desktop"));
-    const auto shortcut = host::readFile(machine.path() + m_menu + "/Help.desktop");
+    EXPECT_THAT(filesIn(m_desktop), ElementsAre("harlen-Help.desktop"));
+    const auto shortcut = host::readFile(machine.path() + m_menu + "/harlen-Help.desktop");
     ASSERT_TRUE(shortcut);
     EXPECT_THAT(*shortcut, HasSubstr("\" \"--callback-button\" \"4711\"\n"));
     EXPECT_THAT(*shortcut, HasSubstr("Icon=" + machine.path() + "data/" + icons[1] + "\n"));
@@ -93,15 +94,15 @@ TEST_F(CallbackButtonDeployer, followsTheConfiguration) {
     configure("4711", 6);
     EXPECT_FALSE(log.texts().empty());
     EXPECT_EQ(filesIn("data"), icons);
-    EXPECT_THAT(filesIn(m_menu), ElementsAre("Help.desktop"));
+    EXPECT_THAT(filesIn(m_menu), ElementsAre("harlen-Help.desktop"));
 
     host::shiftClocks(1s, 1s);
     changeProfile("title", "Support");
     configure("4711", 6);
     EXPECT_EQ(filesIn("data").size(), 2u);
     EXPECT_NE(filesIn("data"), icons);
-    EXPECT_THAT(filesIn(m_menu), ElementsAre("Support.desktop"));
-    EXPECT_THAT(filesIn(m_desktop), ElementsAre("Support.desktop"));
+    EXPECT_THAT(filesIn(m_menu), ElementsAre("harlen-Support.desktop"));
+    EXPECT_THAT(filesIn(m_desktop), ElementsAre("harlen-Support.desktop"));
 
     configure("4711", 0);
     EXPECT_THAT(filesIn("data"), IsEmpty());
@@ -117,7 +118,7 @@ TEST_F(CallbackButtonDeployer, goesToAnotherButtonOfTheSameAge) {
                      "desktop_shortcut":false,"shortcut_icon_format":"png","shortcut_icon_data":"",
                      "profile_icon_format":"png","profile_icon_data":""}})")});
     configure("4712", 5);
-    EXPECT_THAT(filesIn(m_menu), ElementsAre("Other.desktop"));
+    EXPECT_THAT(filesIn(m_menu), ElementsAre("harlen-Other.desktop"));
     EXPECT_THAT(filesIn(m_desktop), IsEmpty());
     EXPECT_EQ(filesIn("data").size(), 2u);
     EXPECT_EQ(setting("deployment_id"), "4712");
@@ -175,7 +176,7 @@ TEST_F(CallbackButtonDeployer, deploysNothingThatItWouldForget) {
 
 TEST_F(CallbackButtonDeployer, leavesNothingWhenTheAgentIsRemoved) {
     configure("4711", 5);
-    fs::remove(machine.path() + m_menu + "/Help.desktop");  // by a user
+    fs::remove(machine.path() + m_menu + "/harlen-Help.desktop");  // by a user
     fs::create_directory(machine.path() + "data/secure");
     fs::rename(machine.path() + "settings.ini", machine.path() + "data/secure/settings.ini");
     for (int i = 0; i < 2; ++i) {
@@ -183,6 +184,20 @@ TEST_F(CallbackButtonDeployer, leavesNothingWhenTheAgentIsRemoved) {
         EXPECT_THAT(filesIn("data"), ElementsAre("secure/settings.ini"));
         EXPECT_THAT(filesIn(m_desktop), IsEmpty());
     }
+}
+
+TEST_F(CallbackButtonDeployer, asksAgainWhenTheApplianceHasFailed) {
+    appliance.once(page("callback_button_profile"), {"answer 503"});
+    const tavlo::Capture log(tavlo::Category::HARLEN_CLIENT);
+    wire::HarlenClientConfig config;
+    config.callbackButtonHarlenClientId.set("4711");
+    config.callbackButtonProfileClock.set(5);
+    events.eventConfigChanged.emit(config);
+    for (auto time = 0min; !log.contains("deploying new callback button: 4711"); ++time) {
+        host::shiftClocks(time, time);
+        std::this_thread::sleep_for(10ms);
+    }
+    EXPECT_TRUE(log.contains("exception while handling config change"));
 }
 
 // Neither the session nor the end of the service waits.

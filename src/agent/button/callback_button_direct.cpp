@@ -5,6 +5,7 @@
 #include <stdexcept>
 
 #include "agent/button/request.h"
+#include "dato/rp/server.h"
 #include "log/log.h"
 #include "nls/text.h"
 #include "platform/base64.h"
@@ -22,6 +23,13 @@ template <class T>
 void readInto(dato::mo::Attribute<T>& attribute, const json& answer, const char* member) {
     if (answer.contains(member))
         attribute.set(answer[member].get<T>());
+}
+
+// The reason is shown as it is: a "%" in it means nothing else.
+CallbackButton::SubmitResult failure(std::string message, const std::string& reason = {}) {
+    CallbackButton::SubmitResult result;
+    result.error.set({false, std::move(message), reason.empty() ? "" : "#&%" + reason});
+    return result;
 }
 
 }  // namespace
@@ -96,7 +104,9 @@ CallbackButton::SubmitResult CallbackButtonDirect::submit(
         if (host::waitUntil(host::Wait{-1ms, &AThread::current().stopFlag()}, [&](auto slice) {
                 return program.wait_for(slice) == std::future_status::ready;
             }))
-            throw std::runtime_error("the session client hasn't come yet");
+            return failure(
+                EX_TR("The program for the session is still on its way.\n"
+                      "Please try again in a moment."));
         json answer = makeCBHTTPRequest(m_agent, CHTTPRequest::Post10, id, "callback_button/" + way,
                                         std::move(values));
         return handleSubmission(program.get(), answer["startInfo"].get<std::string>(),
@@ -104,11 +114,7 @@ CallbackButton::SubmitResult CallbackButtonDirect::submit(
     } catch (const std::exception& error) {
         LOG(HARLEN_CLIENT, ERROR) << "exception while submitting callback button -- "
                                   << error.what();
-        SubmitResult result;
-        // The reason is shown as it is: a "%" in it means nothing else.
-        result.error.set({false, EX_TR("Failure while submitting information."),
-                          "#&%" + std::string(error.what())});
-        return result;
+        return failure(EX_TR("Failure while submitting information."), error.what());
     }
 }
 
@@ -122,11 +128,19 @@ CallbackButton::SubmitResult CallbackButtonDirect::handleSubmission(const std::s
     if (mode < 0 || mode > 2)
         throw std::runtime_error("unhandled elevation mode: " + std::to_string(mode));
     SubmitResult result;
-    if (mode != 0 && CEnvironment::IsElevated()) {
-        m_client.eventLaunchWQC.emit(program, startInfo);
-    } else {
+    if (mode == 0 || !CEnvironment::IsElevated()) {
         result.wqcInstallerPath.set(program);
         result.supportSessionStartInfo.set(startInfo);
+        return result;
+    }
+    try {
+        const auto caller = m_callers.peerIdentity(dato::rp::Server::currentInvokation().address);
+        m_client.eventLaunchWQC.emit(program, startInfo, desktopOf(caller.pid, caller.uid));
+    } catch (const std::exception& error) {
+        LOG(HARLEN_CLIENT, ERROR) << "exception while launching wqc -- " << error.what();
+        return failure(
+            EX_TR("There was an unexpected error requesting a session.\nPlease try again."),
+            error.what());
     }
     return result;
 }

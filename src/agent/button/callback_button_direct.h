@@ -7,6 +7,7 @@
 #include "agent/common/logic_interface.h"
 #include "agent/languages/nls_context.h"
 #include "agent/support/session_client.h"
+#include "dato/io/transport_server_ipc.h"
 #include "runtime/thread.h"
 
 namespace harlen {
@@ -18,8 +19,9 @@ namespace harlen {
 class CallbackButtonDirect : public CallbackButton {
 public:
     // All of them have to outlive it.
-    CallbackButtonDirect(HarlenClientLogicInterface& agent, SessionClient& client, NLSContext& nls)
-        : m_agent(agent), m_client(client), m_nls(nls) {}
+    CallbackButtonDirect(HarlenClientLogicInterface& agent, SessionClient& client, NLSContext& nls,
+                         const TransportServerIPC& callers)
+        : m_agent(agent), m_client(client), m_nls(nls), m_callers(callers) {}
 
     // Also gets the session client meanwhile, which a submission then needn't wait for.
     Behavior behavior(const std::string& id, const std::string& localeCode) override;
@@ -43,6 +45,7 @@ private:
     HarlenClientLogicInterface& m_agent;
     SessionClient& m_client;
     NLSContext& m_nls;
+    const TransportServerIPC& m_callers;
     std::mutex m_mutex;
     std::shared_future<std::string> m_program;
     CThread m_download;  // last

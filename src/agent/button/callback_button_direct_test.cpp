@@ -1,8 +1,10 @@
 #include "agent/button/callback_button_direct.h"
 
 #include <gmock/gmock.h>
+#include <unistd.h>
 
 #include <chrono>
+#include <cstdlib>
 #include <future>
 
 #include "agent/button/testing.h"
@@ -10,6 +12,7 @@
 #include "crypto/mac.h"
 #include "host/clock.h"
 #include "host/process.h"
+#include "host/test_display.h"
 #include "log/config.h"
 #include "nls/text.h"
 #include "platform/base64.h"
@@ -124,8 +127,10 @@ TEST_F(CallbackButtonDirect, submitsTheAnswersOfAForm) {
 TEST_F(CallbackButtonDirect, startsTheSessionClientItselfWhenThatNeedsMoreRights) {
     std::string launched;
     signals::has_slots slots;
-    client.eventLaunchWQC.connect(
-        &slots, [&](const std::string&, const std::string& info) { launched = info; });
+    client.eventLaunchWQC.connect(&slots, [&](auto&, auto& info, const harlen::Desktop& desktop) {
+        launched = info + desktop.at("DISPLAY");
+    });
+    std::optional<host::TestDisplay> display(std::in_place);
     const struct {
         const char* mode;
         bool isElevated, isLaunchedHere;
@@ -138,10 +143,21 @@ TEST_F(CallbackButtonDirect, startsTheSessionClientItselfWhenThatNeedsMoreRights
         launched.clear();
         const auto result = m_button.submitDirect("4711", "en-us");
         EXPECT_TRUE(result.error->success);
-        EXPECT_EQ(launched, isLaunchedHere ? "INFO" : "") << mode;
+        EXPECT_EQ(launched, isLaunchedHere ? "INFO" + display->name() : "") << mode;
         EXPECT_EQ(*result.supportSessionStartInfo, isLaunchedHere ? "" : "INFO") << mode;
         EXPECT_EQ(result.wqcInstallerPath->empty(), isLaunchedHere) << mode;
     }
+
+    const auto failure = [this] {
+        const DetailedError error = *m_button.submitDirect("4711", "en-us").error;
+        EXPECT_FALSE(error.success);
+        EXPECT_THAT(error.message, HasSubstr("an unexpected error requesting a session"));
+        return unpack_ex_tr(error.details);
+    };
+    client.eventLaunchWQC.connect(&slots, [] { throw std::runtime_error("not signed"); });
+    EXPECT_EQ(failure(), "not signed");
+    display.reset();
+    EXPECT_THAT(failure(), HasSubstr("the user has no desktop for a support session"));
 }
 
 TEST_F(CallbackButtonDirect, saysWhyASubmissionFailed) {
@@ -233,7 +249,9 @@ TEST_F(CallbackButtonDirect, requestsNothingMoreWhenItsCallerHasGivenUp) {
     const dato::rp::Call<CallbackButton::SubmitResult(std::string, std::string, std::string)>
         submit(user->client, "cb-submitAccessKey", {1s});
     try {
-        EXPECT_FALSE(submit("4711", "en-us", "123456").error->success);
+        const DetailedError error = *submit("4711", "en-us", "123456").error;
+        EXPECT_FALSE(error.success);
+        EXPECT_THAT(error.message, HasSubstr("The program for the session is still on its way."));
     } catch (const dato::rp::CallTimeout&) {  // when the answer comes too late
     }
     appliance.wait("/get_wqc");
@@ -281,3 +299,14 @@ TEST_F(CallbackButtonDirect, waitsAlone) {
 }
 
 }  // namespace
+
+// What a process knows of its desktop is what it was started with.
+int main(int count, char** arguments) {
+    const char* const display = getenv("DISPLAY");
+    if (!display || display != host::TestDisplay::name()) {
+        setenv("DISPLAY", host::TestDisplay::name().c_str(), true);
+        execv("/proc/self/exe", arguments);
+    }
+    testing::InitGoogleTest(&count, arguments);
+    return RUN_ALL_TESTS();
+}

@@ -1,9 +1,13 @@
 #pragma once
 
+#include <memory>
+#include <optional>
+
 #include "agent/button/callback_button_deployer.h"
 #include "agent/button/callback_button_direct.h"
 #include "agent/common/events.h"
 #include "agent/remote/callback_button_proxied_server.h"
+#include "runtime/timer.h"
 #include "runtime/worker.h"
 
 namespace harlen {
@@ -14,20 +18,18 @@ class CallbackButtonService {
 public:
     // All of them have to outlive it.
     CallbackButtonService(HarlenClientLogicInterface& agent, HarlenClientEvents& events,
-                          SessionClient& client, NLSContext& nls, dato::rp::Server& server)
-        : m_deployer(agent, nls), m_button(agent, client, nls), m_shown(m_button, server) {
-        // The session can't wait as long as the deployer may.
-        events.eventConfigChanged.connect(&m_slots, [this](const wire::HarlenClientConfig& config) {
-            m_deployments.perform([this, config] { m_deployer.follow(config); });
-        });
-    }
+                          SessionClient& client, NLSContext& nls, dato::rp::Server& server);
 
 private:
+    void deploy();
+
     CallbackButtonDeployer m_deployer;
     CallbackButtonDirect m_button;
     CallbackButtonProxiedServer m_shown;
-    Worker m_deployments{"cb-deploy"};
-    signals::has_slots m_slots;  // last, as its slot uses the worker
+    std::optional<wire::HarlenClientConfig> m_wanted;  // by the appliance that is connected
+    const std::unique_ptr<ev::Timer> m_nextTry;
+    Worker m_deployments{"cb-deploy"};  // as the deployer may wait for long
+    signals::has_slots m_slots;         // last, as its slots use the worker
 };
 
 }  // namespace harlen

@@ -27,15 +27,6 @@ const StatsExchange::StatsSelection& consoleOnly() {
     return selection;
 }
 
-StatsExchange::StatsSelection differences(const wire::HarlenClient& a,
-                                          const wire::HarlenClient& b) {
-    StatsExchange::StatsSelection different;
-    for (unsigned ordinal = 0; ordinal < a.metaClass().attributeCount(); ++ordinal)
-        different.set(ordinal, a.attribute(ordinal).compare(dato::mo::Comparison::Differs,
-                                                            b.attribute(ordinal)));
-    return different;
-}
-
 }  // namespace
 
 StatsExchange::StatsExchange(HarlenClientLogic& logic)
@@ -47,13 +38,14 @@ StatsExchange::StatsExchange(HarlenClientLogic& logic)
 
 void StatsExchange::request(const StatsSelection& wanted) {
     m_requested = wanted;
-    m_requestTime = clocks::monotonicMilliseconds();
-    getCpuLoad(m_sampler);
-    m_isAnswerDue = true;
-    m_console = {};
-    const bool isPassive =
-        m_logic.settings().connectionType() == HarlenClientConnectionType::Passive;
-    m_answerTimer->restart(isPassive ? passiveConsoleTimeout : consoleTimeout);
+    if (!std::exchange(m_isAnswerDue, true)) {
+        m_requestTime = clocks::monotonicMilliseconds();
+        getCpuLoad(m_sampler);
+        m_console = {};
+        const bool isPassive =
+            m_logic.settings().connectionType() == HarlenClientConnectionType::Passive;
+        m_answerTimer->restart(isPassive ? passiveConsoleTimeout : consoleTimeout);
+    }
     askConsole();
 }
 
@@ -108,11 +100,15 @@ void StatsExchange::answer() {
     // What nobody has submitted is empty, or the appliance would go on showing those who left.
     copyAttributes(record, m_console, fromConsole, true);
 
-    StatsSelection news = m_requested;
-    if (!std::exchange(m_isFirst, false))
-        news.intersect(differences(record, m_record));
-    m_record = record;
-    m_logic.session().uploadStats(m_record, news);
+    StatsSelection news;
+    for (unsigned ordinal = 0; ordinal < m_sent.metaClass().attributeCount(); ++ordinal) {
+        const dato::mo::AttributeBase& sent = m_sent.attribute(ordinal);
+        const bool isKnown =
+            sent.isSet() && sent.compare(dato::mo::Comparison::Equal, record.attribute(ordinal));
+        news.set(ordinal, m_requested.test(ordinal) && !isKnown);
+    }
+    copyAttributes(m_sent, record, news, true);
+    m_logic.session().uploadStats(m_sent, news);
     if (m_isRepeatWanted)
         repeatRequest();
 }
@@ -122,8 +118,8 @@ void StatsExchange::sendAll() {
     StatsSelection all;
     all.setAll();
     all.subtract(consoleOnly());  // the service would name its own user
-    const StatsSelection written = collect(m_record, all);
-    m_logic.session().uploadStats(m_record, written);
+    const StatsSelection written = collect(m_sent, all);
+    m_logic.session().uploadStats(m_sent, written);
 }
 
 StatsExchange::StatsSelection StatsExchange::collect(wire::HarlenClient& record,

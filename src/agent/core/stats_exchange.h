@@ -23,6 +23,7 @@ public:
 
     explicit StatsExchange(HarlenClientLogic& logic);
 
+    // While an answer is due, this only changes what will be in it.
     void request(const StatsSelection& wanted);
     // For a user who has just come to the console. Whoever calls it again and again neither puts
     // off an answer that is due, nor has the console asked each time.
@@ -33,7 +34,7 @@ public:
     // Sends the whole record at once, with what this process sees itself.
     void sendAll();
     // An appliance that has just been connected gets all it asks for, later only what has changed.
-    void startAnew() { m_isFirst = true; }
+    void startAnew() { m_sent = {}; }
 
     signals::signal<StatsSelection> eventConsoleStatsRequested;
 
@@ -44,9 +45,8 @@ private:
     StatsSelection collect(wire::HarlenClient& record, const StatsSelection& wanted);
 
     HarlenClientLogic& m_logic;
-    wire::HarlenClient m_record;  // as last sent
+    wire::HarlenClient m_sent;  // each fact as this connection has had it last
     StatsSelection m_requested;
-    bool m_isFirst = true;
 
     int64_t m_requestTime = 0;  // monotonic milliseconds
     int64_t m_lastAsked = 0;    // likewise

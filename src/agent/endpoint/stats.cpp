@@ -40,13 +40,12 @@ public:
             set<Attribute>(read());
     }
 
-    // For what is out of date soon: unless it is wanted it is emptied, or stays as it was in a
-    // record that has been filled before.
+    // For what is out of date soon: unless it is wanted it is emptied.
     template <class Attribute, class Read>
-    void takeOrReset(bool mayStay, Read read) {
+    void takeOrReset(Read read) {
         if (wantsAnyOf<Attribute>())
             set<Attribute>(read());
-        else if (!m_isRefresh || !mayStay)
+        else if (!m_isRefresh || *Attribute::of(m_client) != typename Attribute::Value())
             set<Attribute>({});
     }
 
@@ -189,17 +188,14 @@ Selection collectHarlenClientStats(HarlenClient& client, const Selection& wanted
         return enabled ? HarlenClientUnavailableReason::None
                        : HarlenClientUnavailableReason::Disabled;
     });
-    collection.takeOrReset<HarlenClient::i_thumbnail>(client.thumbnail->empty(),
-                                                      [&] { return limitedThumbnail(thumbnail); });
-    collection.takeOrReset<HarlenClient::i_consoleUser>(client.consoleUser->empty(), [] {
+    collection.takeOrReset<HarlenClient::i_thumbnail>([&] { return limitedThumbnail(thumbnail); });
+    collection.takeOrReset<HarlenClient::i_consoleUser>([] {
         return shortened<HarlenClient::i_consoleUser>("console user", CEnvironment::GetUserName());
     });
-    collection.takeOrReset<HarlenClient::i_CPU>(client.CPU->empty(), [&] {
-        return shortened<HarlenClient::i_CPU>("cpu", readLoad(sampler));
-    });
-    collection.takeOrReset<HarlenClient::i_disk>(client.disk->empty(), disks);
-    // The other way round: a known one stays.
-    collection.takeOrReset<HarlenClient::i_uptime>(*client.uptime != 0, getUptimeSeconds);
+    collection.takeOrReset<HarlenClient::i_CPU>(
+        [&] { return shortened<HarlenClient::i_CPU>("cpu", readLoad(sampler)); });
+    collection.takeOrReset<HarlenClient::i_disk>(disks);
+    collection.take<HarlenClient::i_uptime>(getUptimeSeconds);
     collection.take<HarlenClient::i_manualProxyInfo>([&] {
         const auto proxy = factory ? factory->manualProxyConfiguration() : std::nullopt;
         return proxy.value_or(ManualProxyInfo());

@@ -12,6 +12,7 @@
 #include <iostream>
 #include <nlohmann/json.hpp>
 
+#include "agent/jobs/launch.h"
 #include "host/files.h"
 #include "host/process.h"
 #include "platform/dir.h"
@@ -33,30 +34,40 @@ CPath writeScript(std::string text, const CDir& folder) {
     return path;
 }
 
-int runScript(const CPath& script, const std::string& output) {
-    // The script inherits them. In a folder that others can write to, an old file may be a link.
-    CFile::remove(output);
-    if (!std::freopen(output.c_str(), "wx", stdout) || dup2(STDOUT_FILENO, STDERR_FILENO) < 0)
-        throw std::runtime_error("can't write to " + output);
+// The script inherits them. In a folder that others can write to, an old file may be a link.
+void redirectOutput(const std::string& path) {
+    CFile::remove(path);
+    if (!std::freopen(path.c_str(), "wx", stdout) || dup2(STDOUT_FILENO, STDERR_FILENO) < 0)
+        throw std::runtime_error("can't write to " + path);
+    std::error_code unknown;  // to a file server, and then the file stays
+    std::filesystem::permissions(path, harlen::outputMark, std::filesystem::perm_options::add,
+                                 unknown);
+}
+
+int runScript(const CPath& script) {
     const auto process = host::start({script.path()});
     const auto exitCode = process ? host::waitFor(*process, {}) : host::Failure{process.code()};
-    if (!exitCode)
-        throw std::runtime_error("can't run the script -- " + host::errorText(exitCode.code()));
-    return *exitCode;
+    if (exitCode)
+        return *exitCode;
+    std::string interpreter;
+    std::getline(std::ifstream(script.path()), interpreter);
+    throw std::runtime_error(
+        "can't run the script in " + script.getDirectory() + " with " +
+        nlohmann::json(interpreter).dump(-1, ' ', true, nlohmann::json::error_handler_t::replace) +
+        " -- " + host::errorText(exitCode.code()));
 }
 
 int run(const nlohmann::json& configuration) {
     const auto text = [&](const char* name) { return configuration.at(name).get<std::string>(); };
-    // First of all: as long as it is there, the agent doesn't start the job again.
+    // First of all: as long as this process lives, the agent doesn't start the job again.
     CFile pidFile(text("pid-file"));
-    pidFile.removeOnDestroy();
-    if (!pidFile.openMode("w"))
+    if (host::replaceFile(pidFile.path(), std::to_string(getpid()), FilePerms::ownerOnly().rule()))
         return failed;
-    pidFile.writeString(std::to_string(getpid()));
-    pidFile.close();
+    pidFile.removeOnDestroy();
 
     std::ofstream log(text("runner-output-file"), std::ios::app);
     try {
+        redirectOutput(text("script-output-file"));
         const CDir folder = text("work-dir");
         const CPath script = writeScript(configuration.at("job").at("script"), folder);
         folder.chdir();
@@ -65,11 +76,12 @@ int run(const nlohmann::json& configuration) {
             setenv("https_proxy", proxy.c_str(), true);
         }
         log << "running the script in " << folder.path() << std::endl;
-        const int exitCode = runScript(script, text("script-output-file"));
+        const int exitCode = runScript(script);
         log << "the script ended with " << exitCode << std::endl;
         return exitCode;
     } catch (const std::exception& error) {
         log << error.what() << std::endl;
+        std::cerr << error.what() << std::endl;
         return failed;
     }
 }

@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "host/files.h"
+#include "host/process.h"
 #include "log/log.h"
 #include "platform/environment.h"
 #include "platform/file.h"
@@ -15,11 +16,16 @@
 #include "platform/shexec.h"
 #include "runtime/clocks.h"
 #include "text/json.h"
+#include "text/strings.h"
 
 using nlohmann::json;
 
 namespace harlen {
 namespace {
+
+std::string runnerPath() {
+    return (CEnvironment::GetExeDir() / "job_runner.exe").path();
+}
 
 // The directory in which a job runs. It belongs to one job at a time and goes with this object.
 class WorkDirectory {
@@ -27,7 +33,7 @@ public:
     // Throws while the job runs, also when an earlier agent has started it, and touches nothing.
     explicit WorkDirectory(const CDir& path) : m_path(path.getFullPath()) {
         const std::lock_guard lock(inUse().mutex);
-        if (pidFile().exists() || !inUse().paths.insert(m_path.path()).second)
+        if (hasRunner() || !inUse().paths.insert(m_path.path()).second)
             throw std::runtime_error(
                 "pidfile for endpoint job already exists -- could be duplicate run -- 0 -- " +
                 m_path.path());
@@ -63,6 +69,14 @@ public:
     }
 
 private:
+    // The file may also be what a runner has left that was killed.
+    bool hasRunner() const {
+        const auto process = host::readFile(pidFile().path());
+        const auto program =
+            host::programOf(wholeNumber<pid_t>(process ? *process : "").value_or(0));
+        return program && *program == runnerPath();
+    }
+
     struct InUse {
         std::mutex mutex;
         std::set<std::string> paths;
@@ -85,12 +99,18 @@ std::string nameOf(json& job) {
     return name;
 }
 
+bool isOutput(const CPath& file) {
+    const auto status = std::filesystem::symlink_status(file.path());
+    return is_regular_file(status) &&
+           (status.permissions() & outputMark) != std::filesystem::perms();
+}
+
 void cleanupOldOutputFiles(const CDir& folder, int days) {
     TRACE(NONE, DBG1, "cleanupOldOutputFiles");
     const int64_t oldest = clocks::wallSeconds() - int64_t(days) * clocks::aDay;
     for (const CPath& file : CPath::listEntries(folder)) {
         try {
-            if (file.isFile() && file.getModificationTime() < oldest)
+            if (isOutput(file) && file.getModificationTime() < oldest)
                 CFile::remove(file);
         } catch (const std::exception& error) {
             LOG(NONE, NOTICE) << "ignoring exception while attempting to clean up job output file "
@@ -118,8 +138,7 @@ int startRunner(const WorkDirectory& work, const json& configuration) {
     const std::string path = work.configuration().path();
     if (host::replaceFile(path, configuration.dump(), FilePerms::ownerOnly().rule()))
         throw std::runtime_error("failed to write job runner config to " + path);
-    return std::max(
-        0, shexec_background_argv({(CEnvironment::GetExeDir() / "job_runner.exe").path(), path}));
+    return std::max(0, shexec_background_argv({runnerPath(), path}));
 }
 
 }  // namespace
@@ -152,7 +171,7 @@ void runJob(std::string text, const CDir& workBase, const CDir& output,
         work.keep();
         return;
     }
-    LOG(NONE, INFO) << "job_runner process exited with " << *exitCode;
+    LOG(NONE, INFO) << "job_runner process exited with " << *exitCode << " -- " << name;
     copyRunnerLog(work.log());
 }
 

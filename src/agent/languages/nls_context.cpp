@@ -28,6 +28,10 @@ constexpr char attemptKey[] = "last_downloaded_rdf_fetch_timestamp_";
 constexpr char timestampKey[] = "RDF_timestamp_";
 constexpr char filenameKey[] = "last_downloaded_rdf_filename_";
 
+// These two outside the section.
+constexpr auto chosenKey = "previouslySelectedLocaleCode";
+constexpr auto spokenKey = "locale_code";  // last, chosen or not
+
 constexpr auto fallback = "en-us";
 constexpr auto success = "0 Successful";
 
@@ -156,16 +160,22 @@ std::string NLSContext::systemLocaleCode(std::string_view systemLocale) {
 }
 
 std::string NLSContext::localeCode(bool validate) {
-    const std::string chosen = m_settings.getValue("previouslySelectedLocaleCode");
+    const std::string chosen = m_settings.getValue(chosenKey);
     if (!validate)
         return chosen;
-    std::string preferred = fallback;
-    for (const Locale& locale : offeredLocales()) {
-        if (locale.code == chosen)
-            return chosen;
+    const std::vector<Locale> locales = offeredLocales();
+    if (std::ranges::find(locales, chosen, &Locale::code) != locales.end())
+        return chosen;
+    const std::string preferred = preferredOf(locales);
+    return preferred.empty() ? fallback : preferred;
+}
+
+// The last, if there are several.
+std::string NLSContext::preferredOf(const std::vector<Locale>& locales) {
+    std::string preferred;
+    for (const Locale& locale : locales)
         if (locale.isPreferred)
             preferred = locale.code;
-    }
     return preferred;
 }
 
@@ -230,41 +240,63 @@ bool NLSContext::loadRDF(const std::string& localeCode) {
     translator.resetIndex();
     if (!translator.LoadRDF(path, localeCode, true, false))
         return false;
-    for (const char* key : {"previouslySelectedLocaleCode", "locale_code"})
-        m_settings.setValue(key, localeCode);
+    m_settings.setValue(spokenKey, localeCode);
     eventLoaded.emit();
     return true;
 }
 
-bool NLSContext::fetchAndLoadRDF(const std::string& localeCode, const std::string& gskey,
-                                 bool interactive) {
+// The pack's language, or nothing.
+std::string NLSContext::fetchAndLoadRDF(const std::string& localeCode, const std::string& gskey,
+                                        bool interactive) {
     const std::string fetched = fetchRDF(localeCode, gskey, interactive);
     try {
         if (fetched.empty())
             throw std::runtime_error("failed to fetch");
         if (!loadRDF(fetched))
             throw std::runtime_error("failed to load");
-        return true;
+        return fetched;
     } catch (const std::exception& error) {
         LOG(CORE, INFO) << "exception in fetchAndLoadRDF -- " << error.what();
         // A pack that can't be used has to be fetched again, though that was done just now and the
         // appliance has no newer one.
         for (const char* key : {timestampKey, attemptKey})
             m_settings.deleteValue(key + fetched, section);
-        return false;
+        return {};
     }
+}
+
+bool NLSContext::speakChosen(const std::string& localeCode, const std::string& gskey,
+                             bool interactive) {
+    // For agents without a key the appliance has one choice.
+    const bool isForAll = localeCode.empty() && gskey.empty();
+    const std::string chosen =
+        fetchAndLoadRDF(isForAll ? preferredOf(offeredLocales()) : localeCode, gskey, interactive);
+    if (!chosen.empty())
+        m_settings.setValue(chosenKey, chosen);
+    return !chosen.empty();
 }
 
 bool NLSContext::loadGlobalRDF(const std::string& localeCode, const std::string& gskey,
                                bool interactive) {
     std::packaged_task<bool()> load([=, this] {
-        return fetchAndLoadRDF(localeCode, gskey, interactive) ||
-               fetchAndLoadRDF(this->localeCode(true), {}, interactive);
+        return speakChosen(localeCode, gskey, interactive) ||
+               !fetchAndLoadRDF(this->localeCode(true), {}, interactive).empty();
     });
     std::future<bool> isLoaded = load.get_future();
-    m_loading.start("language", std::move(load));
-    if (m_loading.wait({5s, &AThread::current().stopFlag()}))
+    m_loading.perform(std::move(load));
+    if (!host::waitUntil(host::Wait{5s, &AThread::current().stopFlag()}, [&](auto slice) {
+            return isLoaded.wait_for(slice) == std::future_status::ready;
+        }))
         return isLoaded.get();
-    const std::string last = this->localeCode(false);
+    const std::string last = m_settings.getValue(spokenKey);
     return !last.empty() && loadRDF(last);
+}
+
+void NLSContext::askForChoice(const std::string& gskey) {
+    m_loading.perform(
+        [=, this] {
+            if (localeCode(false).empty())
+                speakChosen({}, gskey, false);
+        },
+        2);
 }

@@ -8,7 +8,7 @@
 #include "net/fennor_connection_factory.h"
 #include "platform/command_line_args.h"
 #include "runtime/signals.h"
-#include "runtime/thread.h"
+#include "runtime/worker.h"
 
 // The languages that the appliance offers, and the packs with which the agent's processes speak
 // them.
@@ -29,7 +29,8 @@ public:
     // The offered language that comes closest to the system's.
     std::string systemLocaleCode(std::string_view systemLocale);
 
-    // The language chosen last, maybe none. With `validate` it is one that is offered.
+    // The language that the appliance or a user has chosen, maybe none. With `validate` it is one
+    // that is offered.
     std::string localeCode(bool validate);
 
     // Downloads the pack of a language unless that was done just now. Without a code the appliance
@@ -39,9 +40,12 @@ public:
     std::string lastDownloadedRDFFilename(std::string_view localeCode);
 
     // The same at the start of a process, which speaks it from then on; if need be it takes another
-    // language. After a few seconds it goes on with the last pack, and speaks the new one once that
-    // is there. False: there is none yet.
+    // language meanwhile. After a few seconds it goes on with the last pack, and speaks the new one
+    // once that is there. False: there is none yet.
     bool loadGlobalRDF(const std::string& localeCode, const std::string& gskey, bool interactive);
+    // Once the appliance has been reached: speaks what it chooses, unless a language was chosen
+    // before. Waits for nothing.
+    void askForChoice(const std::string& gskey);
     // The process speaks another pack from now on. On whatever thread has loaded it.
     signals::signal<> eventLoaded;
 
@@ -53,11 +57,14 @@ private:
 
     std::vector<Locale> offeredLocales(bool askAgain = false);
     std::vector<std::string> fetchLocaleList();
+    static std::string preferredOf(const std::vector<Locale>& locales);
 
-    bool fetchAndLoadRDF(const std::string& localeCode, const std::string& gskey, bool interactive);
+    bool speakChosen(const std::string& localeCode, const std::string& gskey, bool interactive);
+    std::string fetchAndLoadRDF(const std::string& localeCode, const std::string& gskey,
+                                bool interactive);
     bool loadRDF(const std::string& localeCode);
 
     AConfigDB& m_settings;
     CFennorConnectionFactory& m_factory;
-    CThread m_loading;  // last
+    Worker m_loading{"language"};  // last
 };

@@ -206,6 +206,33 @@ TEST_F(Languages, areNotWaitedForLong) {
     EXPECT_EQ(TR("Hello"), "Hallo");
 }
 
+// As when the network comes later than the agent.
+TEST_F(Languages, areTheAppliancesChoiceOnceItCanBeAsked) {
+    offerLocales({"en-us*"});
+    m_appliance.once("/get_rdf", {"cut"});
+    m_appliance.once("/get_rdf", page("0 Successful\nen-us\nT1\n" + packSaying("Howdy")));
+    ASSERT_TRUE(m_nls.loadGlobalRDF("", "KEY", false));
+    EXPECT_EQ(TR("Hello"), "Howdy");
+
+    std::promise<void> loaded;
+    signals::has_slots slots;
+    m_nls.eventLoaded.connect(&slots, [&] { loaded.set_value(); });
+    offerPack("de-de", "T1", packSaying("Hallo"));
+    m_nls.askForChoice("KEY");
+    loaded.get_future().get();
+    EXPECT_EQ(TR("Hello"), "Hallo");
+}
+
+TEST_F(Languages, areWhatTheAppliancePrefersForAgentsWithoutAKey) {
+    m_appliance.on("/get_locale_list", page("1 Failure"));
+    EXPECT_TRUE(m_nls.loadGlobalRDF("", "", false));
+    EXPECT_EQ(m_nls.localeCode(false), "");
+    offerLocales({"en-us", "de-de*"});
+    offerPack("de-de", "T1", packSaying("Hallo"));
+    EXPECT_TRUE(m_nls.loadGlobalRDF("", "", false));
+    EXPECT_EQ(m_nls.localeCode(false), "de-de");
+}
+
 TEST_F(Languages, cantNameOtherFolders) {
     for (const char* code : {"../x", "a/b", "..", "de de", "d\xc3\xa9"}) {
         offerPack(code, "T1", packSaying("Hallo"));
@@ -223,7 +250,7 @@ TEST_F(Languages, giveWayToAnotherWhenAPackIsDamaged) {
     m_appliance.once("/get_rdf", page("0 Successful\nen-us\nT1\n" + packSaying("Howdy")));
     ASSERT_TRUE(m_nls.loadGlobalRDF("de-de", "", false));
     EXPECT_EQ(TR("Hello"), "Howdy");
-    EXPECT_EQ(m_nls.localeCode(false), "en-us");
+    EXPECT_EQ(m_nls.localeCode(false), "") << "nobody has chosen that";
 
     // Under the same timestamp the pack is fetched again.
     offerPack("de-de", "T1", packSaying("Hallo"));

@@ -1,10 +1,9 @@
 #include "agent/session/account_requests.h"
 
 #include <stdexcept>
-#include <system_error>
 
 #include "accounts/credential_actions.h"
-#include "accounts/netscan_error.h"
+#include "accounts/endpoint.h"
 #include "config/site_settings.h"
 #include "host/accounts/accounts.h"
 #include "platform/base64.h"
@@ -17,15 +16,9 @@
 namespace harlen {
 namespace {
 
-using netscan::MachineLocalUser;
 using netscan::MachineLocalUserInfo;
 
-// Whether to go on with the next account.
-bool logError(const std::system_error& error) {
-    LOGF(NETSCAN, ERROR, " - Error(.): 0x%x - %s -> %s", unsigned(error.code().value()),
-         error.code().message().c_str(), error.what());
-    return error.code() != netscan::makeNetscanErrorCode(netscan::OperationCanceled);
-}
+constexpr auto tooMany = "Too many requests about accounts.";
 
 // The appliance may spell the id of a request differently each time.
 std::string keyOf(const std::string& requestId) {
@@ -39,51 +32,30 @@ std::map<int, SecureBuffer> unpackCredentials(crypto::Engine& keys, const std::s
         crypto::SecureBufferEngine(keys).decrypt(keyOf(requestId), base64Decode(credentials)));
 }
 
-// Empty, or why the account still has its old password.
-std::string rotateOne(const std::string& requestId, int accountId, const SecureBuffer& secret) {
-    const std::string context = "RequestId " + requestId + ": ";
-    try {
-        const auto credential = ICredential::SecureBufferTo(secret);
-        if (!credential) {
-            LOG(HARLEN_CLIENT, ERROR)
-                << context << "Failed to cast secure buffer to winnt credentials for account id "
-                << accountId;
-            return "Error reading credentials.";
-        }
-        const std::string account = toUtf8(credential->getUsername());
-        LOG(HARLEN_CLIENT, DBG1) << context << "Rotation for account " << account;
-        const netactions::CredentialActions actions("localhost",
-                                                    netactions::ADConnectionType::LocalMachine);
-        actions.rotateCredentialPassword(netactions::Username::Unknown, account,
-                                         credential->getPassword());
-        return {};
-    } catch (const std::exception& error) {
-        LOG(HARLEN_CLIENT, ERROR) << context << "Rotation failed for account id " << accountId
-                                  << ". Exception: " << error.what();
-        return "Error while rotating credentials.";
-    }
-}
-
 }  // namespace
 
 AccountRequests::AccountRequests(ThinHarlenClientSession& session,
                                  ev::ContextInterface& sessionContext)
     : m_session(session), m_sessionThread(sessionContext.createCallDelegator()) {
     session.accounts.eventDiscovery.connect(&m_slots, [this](const std::string& jobId) {
-        perform([this, jobId] { discover(jobId); });
+        TRACE(HARLEN_CLIENT, DBG1, "harlen::ThinHarlenClientHandler::onHarlenDiscovery");
+        if (!perform([this, jobId] { discover(jobId); }))
+            answerDiscovery(jobId, 0, tooMany);
     });
     session.certificates.eventGet.connect(&m_slots, [this](const std::string& requestId) {
-        perform([this, requestId] { makeCertificate(requestId); });
+        if (!perform([this, requestId] { makeCertificate(requestId); }))
+            m_session.certificates.sendGot(requestId, "", tooMany);
     });
     session.accounts.eventRotate.connect(
         &m_slots, [this](const std::string& requestId, const std::string& credentials) {
-            perform([this, requestId, credentials] { rotate(requestId, credentials); });
+            if (!perform([this, requestId, credentials] { rotate(requestId, credentials); }))
+                m_session.accounts.sendRotateResult(requestId, tooMany, "");
         });
 }
 
-void AccountRequests::perform(Task request) {
-    // Whoever asks so much faster than we answer would fill the memory. This ends the connection.
-    constexpr int mostWaiting = 100;
+// False: there are so many that this one would only fill the memory.
+bool AccountRequests::perform(Task request) {
+    constexpr int mostWaiting = 1000;
     const bool isTaken = m_worker.perform(
         [this, request = std::move(request)]() mutable {
             runLogged(request);
@@ -93,10 +65,9 @@ void AccountRequests::perform(Task request) {
             });
         },
         mostWaiting);
-    if (!isTaken)
-        throw std::runtime_error("too many requests about accounts");
-    if (m_unanswered++ == 0)
+    if (isTaken && m_unanswered++ == 0)
         eventWorkingChanged.emit();
+    return isTaken;
 }
 
 void AccountRequests::afterwards(Task call) {
@@ -107,43 +78,37 @@ void AccountRequests::afterwards(Task call) {
 }
 
 void AccountRequests::discover(const std::string& jobId) {
-    TRACE(HARLEN_CLIENT, DBG1, "harlen::ThinHarlenClientHandler::onHarlenDiscovery");
+    TRACE(HARLEN_CLIENT, DBG3, "harlen::ThinHarlenClientHandler::LocalAccountDiscovery::run");
     if (CEnvironment::IsDomainController()) {
         answerDiscovery(jobId, 0, "Cannot obtain local accounts from Domain Controller");
         return;
     }
-    constexpr auto unavailable = "Failed to get local user information.";
     uint32_t count = 0;
-    bool haveFailed = false;
-    const auto onAccount = [&](MachineLocalUserInfo&& user) {
+    netscan::Endpoint machine(".", m_isEnding);
+    signals::has_slots slots;
+    machine.eventInfo.connect(&slots, [&](const std::shared_ptr<const netscan::InfoBase>& info) {
+        if (info->kind != netscan::InfoBase::Kind::LocalUser)
+            return;
         ++count;
-        answerAccount(jobId, std::move(user));
-        return true;
-    };
-    const auto onError = [&](const std::system_error& error) {
-        haveFailed = true;
-        return logError(error);
-    };
+        answerAccount(jobId, std::static_pointer_cast<const MachineLocalUserInfo>(info));
+    });
     try {
-        const AThread& thread = AThread::current();
-        // Without the rights to read any account there seem to be none.
-        if (MachineLocalUser(".").forEach(onAccount, onError,
-                                          [&] { return thread.isStopRequested(); }))
-            answerDiscovery(jobId, count, count == 0 && haveFailed ? unavailable : "");
-    } catch (const std::exception& error) {
-        LOG(NETSCAN, ERROR) << "netscan::Endpoint::getInfo: Exception - Error(.): " << error.what();
-        answerDiscovery(jobId, 0, unavailable);
+        if (machine.getInfo())
+            answerDiscovery(jobId, count, "");
+    } catch (const std::exception&) {  // which is logged
+        answerDiscovery(jobId, 0, "Failed to get local user information.");
     }
 }
 
-void AccountRequests::answerAccount(const std::string& jobId, MachineLocalUserInfo&& user) {
+void AccountRequests::answerAccount(const std::string& jobId,
+                                    std::shared_ptr<const MachineLocalUserInfo> user) {
     const clocks::Seconds passwordSet =
-        user.passwordAge ? clocks::wallSeconds() - user.passwordAge : 0;
+        user->passwordAge ? clocks::wallSeconds() - user->passwordAge : 0;
     answer([this, jobId, passwordSet, user = std::move(user)] {
         LOG(HARLEN_CLIENT, DBG3) << "harlen::DiscoveryLocalAccountEvent::handle - Processing user: "
-                                 << user.name << " SID: " << user.userId;
-        m_session.accounts.sendDiscoveryAccount(jobId, user.name, user.userId, user.comment,
-                                                !(user.flags & host::Disabled), user.lastLogon,
+                                 << user->name << " SID: " << user->userId;
+        m_session.accounts.sendDiscoveryAccount(jobId, user->name, user->userId, user->comment,
+                                                !(user->flags & host::Disabled), user->lastLogon,
                                                 passwordSet);
     });
 }
@@ -189,14 +154,40 @@ void AccountRequests::rotate(const std::string& requestId, const std::string& cr
     }
     std::map<int, std::string> failures;
     for (const auto& [accountId, secret] : secrets) {
-        if (AThread::current().isStopRequested())
-            return;  // the appliance wouldn't hear which password is the present one
         if (const std::string failure = rotateOne(requestId, accountId, secret); !failure.empty())
             failures[accountId] = thinTranslate(failure);
     }
     answer([this, requestId, error, failures = intMapToEscapedText(failures)] {
         m_session.accounts.sendRotateResult(requestId, error, failures);
     });
+}
+
+// Empty, or why the account still has its old password.
+std::string AccountRequests::rotateOne(const std::string& requestId, int accountId,
+                                       const SecureBuffer& secret) {
+    const std::string context = "RequestId " + requestId + ": ";
+    try {
+        if (m_isEnding)
+            throw std::runtime_error("the session ends");
+        const auto credential = ICredential::SecureBufferTo(secret);
+        if (!credential) {
+            LOG(HARLEN_CLIENT, ERROR)
+                << context << "Failed to cast secure buffer to winnt credentials for account id "
+                << accountId;
+            return "Error reading credentials.";
+        }
+        const std::string account = toUtf8(credential->getUsername());
+        LOG(HARLEN_CLIENT, DBG1) << context << "Rotation for account " << account;
+        const netactions::CredentialActions actions(
+            "localhost", netactions::ADConnectionType::LocalMachine, {}, &m_isEnding);
+        actions.rotateCredentialPassword(netactions::Username::Unknown, account,
+                                         credential->getPassword());
+        return {};
+    } catch (const std::exception& error) {
+        LOG(HARLEN_CLIENT, ERROR) << context << "Rotation failed for account id " << accountId
+                                  << ". Exception: " << error.what();
+        return "Error while rotating credentials.";
+    }
 }
 
 }  // namespace harlen

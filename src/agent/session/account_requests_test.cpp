@@ -71,7 +71,7 @@ TEST_F(Accounts, mayBeOutOfReach) {
 
 TEST_F(Accounts, getNewPasswords) {
     useAccounts(m_machine, {{"alice", 1000}});
-    host::setAccountLocked("alice", true);
+    lockOut(m_machine, "alice");
     const std::string request = "{00112233-4455-6677-8899-AABBCCDDEEFF}";
     const auto rotate = [&](const char* accounts) {
         m_appliance.tell(
@@ -135,6 +135,40 @@ TEST_F(Rotation, stopsWhenNobodyCanBeTold) {
     m_appliance.tell({"cut"});
     EXPECT_EQ(m_agent.next(), "disconnected");
     EXPECT_FALSE(m_log.contains("Rotation for account user99"));
+}
+
+TEST_F(Rotation, isAnsweredWhenTheAgentEnds) {
+    std::optional<harlen::HarlenClientProtocolThread> session(m_agent);
+    session->start();
+    session->requestConnect();
+    m_appliance.wait("thinHarlenAuthenticate");
+    constexpr int count = 100;
+    begin(count);
+    session.reset();
+    const json failures = m_appliance.wait({"thinAccountRotateResult", "closed"}).at("failures");
+    EXPECT_GT(failures.size(), 0u);
+    EXPECT_LT(failures.size(), size_t(count));
+    const auto lines = splitAny(*host::readFile(m_machine.path() + "system/etc/shadow"), "\n");
+    for (int i = 0; i < count; ++i) {
+        const bool hasNewPassword = splitAny(lines[i], ":")[1].find('$') != std::string::npos;
+        EXPECT_EQ(hasNewPassword, !failures.contains(std::to_string(i))) << i;
+    }
+}
+
+TEST_F(Rotation, leavesNoOtherRequestUnanswered) {
+    useAccounts(m_machine, {});
+    std::optional lock = this->lock();
+    logIn();
+    begin(1);
+    constexpr int count = 1000;
+    m_appliance.tell(std::vector(count, m_discover));
+    const auto message = [this] {
+        return m_appliance.wait({"thinAccountDiscoveryResult", "closed"}).at("message");
+    };
+    EXPECT_EQ(message(), "Too many requests about accounts.");
+    lock.reset();
+    for (int i = 1; i < count; ++i)
+        ASSERT_EQ(message(), "");
 }
 
 TEST_F(Rotation, keepsAPassiveAgentConnected) {

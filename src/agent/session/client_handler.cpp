@@ -166,7 +166,9 @@ void ThinHarlenClientHandler::onAuthenticateSuccess(const std::string& key,
     LOG(HARLEN_CLIENT, INFO) << "Authentication successful using key [" << masked(oldKey) << "]";
     if (!key.empty() && key != oldKey) {
         LOG(HARLEN_CLIENT, INFO) << "Server gave us a new key [" << masked(key) << "]";
-        m_settings.setAuthKey(key);
+        if (!m_settings.setAuthKey(key))
+            LOG(HARLEN_CLIENT, ERROR) << "can't store the key yet -- without it this machine is "
+                                         "another endpoint from the next start on";
     }
     m_settings.clearDeployTimeInfo();
 

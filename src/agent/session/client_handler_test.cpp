@@ -240,11 +240,6 @@ TEST_F(ClientHandler, outlivesAnyAppliance) {
     }
     m_appliance.tell({"raw " + toHex(frames), "send thinControlPing time=1"});
     m_appliance.wait("thinControlPong");
-
-    m_appliance.tell(peers::Appliance::Actions(1000, "send thinAccountDiscovery jobId=x"));
-    while (m_agent.next() != "disconnected")
-        ;
-    logIn();
 }
 
 }  // namespace

@@ -145,7 +145,7 @@ ConnectionEnd HarlenClientProtocolThread::serve(const std::string& host) {
     m_eventLoop.addConnection(std::move(connection));
     // As an event, since the loop forgets a stop() that comes before it runs.
     const std::stop_callback stopLoop(AThread::current().stopToken(), [this] {
-        m_eventLoop.runnableContext().getQueue().enqueue([this] { m_eventLoop.stop(); });
+        m_eventLoop.runnableContext().getQueue().enqueue([this] { leave(); });
     });
     m_eventLoop.run();
 
@@ -202,6 +202,20 @@ void HarlenClientProtocolThread::onUpgradeRequested(const std::string& appChoose
     m_upgradeThread.reset();  // two at a time would write the same settings
     m_upgradeThread =
         std::make_unique<HarlenClientUpgradeThread>(m_logic, m_events, appChooserName, reset);
+}
+
+void HarlenClientProtocolThread::end() {
+    m_thread.requestStop();
+    m_thread.wait({5s});
+}
+
+// Ends the session, if there is one, with the answers that the appliance waits for, such as which
+// accounts have their new passwords. It has to take them soon.
+void HarlenClientProtocolThread::leave() {
+    const bool isLoggedIn = m_events.eventDisconnect.connectionCount() > 0;
+    m_events.eventDisconnect.emit();
+    m_eventLoop.runnableContext().getQueue().postDelayed([this] { m_eventLoop.stop(); },
+                                                         isLoggedIn ? 3000 : 0);
 }
 
 }  // namespace harlen

@@ -37,6 +37,9 @@ public:
 
     // Does nothing when it has been started already.
     void start();
+    // For a process that is about to end: the appliance gets the answers that it waits for. Takes
+    // some seconds at most.
+    void end();
 
     // Any thread may call these. The last three are for when there is a connection. Without one
     // they are only logged.
@@ -66,6 +69,7 @@ private:
     bool checkRequestAllowed(const char* name) const;
     void onUpgradeRequested(const std::string& appChooserName, bool reset);
     void onEndpointJobRequested(const std::string& job);
+    void leave();
 
     HarlenClientLogicInterface& m_logic;
     HarlenClientEvents m_events;

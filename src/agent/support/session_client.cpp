@@ -98,12 +98,15 @@ std::string makeLaunchCopy(const CPath& program) {
 void SessionClient::spawnSession(const std::string& startInfo) {
     TRACE(HARLEN_CLIENT, DBG1, "HarlenClientDirect::spawnSession");
     constexpr int mostWaiting = 10;
-    if (isValid(startInfo) &&
-        !m_worker.perform([this, startInfo] { prepareSession(startInfo); }, mostWaiting))
+    const auto prepare = [this, startInfo, now = clocks::monotonicSeconds()] {
+        prepareSession(startInfo, now, desktopOfConsole);
+    };
+    if (isValid(startInfo) && !m_worker.perform(prepare, mostWaiting))
         LOG(NONE, ERROR) << "ignoring spawnSession request since too many others wait";
 }
 
-void SessionClient::spawnSessionFromLink(const std::string& startInfo, const std::string& user) {
+void SessionClient::spawnSessionFromLink(const std::string& startInfo, const std::string& user,
+                                         const Desktop& desktop) {
     constexpr int64_t secondsBetweenLinks = 10;
     if (!isValid(startInfo))
         return;
@@ -116,29 +119,48 @@ void SessionClient::spawnSessionFromLink(const std::string& startInfo, const std
     }
     last.time = now;
     last.isWaiting = true;
-    m_linkWorker.perform([this, startInfo, &last] {
-        prepareSession(startInfo);
+    m_linkWorker.perform([this, startInfo, now, desktop, &last] {
+        prepareSession(startInfo, now, [&] { return desktop; });
         last.isWaiting = false;
     });
 }
 
-void SessionClient::prepareSession(const std::string& startInfo) {
+void SessionClient::prepareSession(const std::string& startInfo, clocks::Seconds ordered,
+                                   const FindDesktop& findDesktop) {
     const char* step = "downloading wqc installer";
     try {
-        const std::string program = download_wqc();
+        const std::string program = downloadPatiently(ordered);
         step = "launching wqc";
-        m_delegator->defer(
-            [this, copy = makeLaunchCopy(program), startInfo] { launch(copy, startInfo); });
+        m_delegator->defer([this, copy = makeLaunchCopy(program), startInfo,
+                            desktop = findDesktop()] { launch(copy, startInfo, desktop); });
     } catch (const std::exception& error) {
         LOG(NONE, ERROR) << "exception while " << step << " -- " << error.what();
     }
 }
 
-void SessionClient::launch(const std::string& program, const std::string& startInfo) {
+// One lost answer must not cost a session that somebody waits for.
+std::string SessionClient::downloadPatiently(clocks::Seconds ordered) {
+    constexpr int64_t secondsToTry = 120;
+    for (std::chrono::seconds pause = 1s;; pause = std::min<std::chrono::seconds>(2 * pause, 15s)) {
+        try {
+            return download_wqc();
+        } catch (const std::exception& error) {
+            if (clocks::monotonicSeconds() + pause.count() > ordered + secondsToTry)
+                throw;
+            LOG(NONE, NOTICE) << "downloading wqc installer again in " << pause.count() << " s -- "
+                              << error.what();
+        }
+        if (!interruptibleSleep(pause))
+            throw std::runtime_error("stopped while waiting to try again");
+    }
+}
+
+void SessionClient::launch(const std::string& program, const std::string& startInfo,
+                           const Desktop& desktop) {
     if (eventLaunchWQC.connectionCount() == 0)
         LOG(HARLEN_CLIENT, ERROR) << "no slots connected to eventLaunchWQC";
     try {
-        eventLaunchWQC.emit(program, startInfo);
+        eventLaunchWQC.emit(program, startInfo, desktop);
     } catch (const std::exception& error) {
         LOG(NONE, ERROR) << "exception while launching wqc -- " << error.what();
     }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <functional>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -8,6 +9,7 @@
 #include <string>
 
 #include "agent/common/settings.h"
+#include "agent/support/desktop.h"
 #include "net/fennor_connection_factory.h"
 #include "runtime/clocks.h"
 #include "runtime/context.h"
@@ -26,15 +28,17 @@ public:
                   ev::ContextInterface& context)
         : m_settings(settings), m_factory(factory), m_delegator(context.createCallDelegator()) {}
 
-    // Starts a session on request of the appliance, as soon as the approved program is there.
-    // Returns at once; what goes wrong is logged. For the context's thread.
+    // Starts a session on request of the appliance, on the machine's own screen, as soon as the
+    // approved program is there; two minutes are spent on getting it. Returns at once; what goes
+    // wrong is logged. For the context's thread.
     void spawnSession(const std::string& startInfo);
-    // The same for a link that this user has opened. While it waits, and for ten seconds, others of
-    // his are ignored.
-    void spawnSessionFromLink(const std::string& startInfo, const std::string& user);
-    // The path of a program to start, and the start information to give it. On the context's thread
-    // or that of the callback button.
-    signals::signal<std::string, std::string> eventLaunchWQC;
+    // The same for a link that this user has opened, on the desktop where he did. While it waits,
+    // and for ten seconds, others of his are ignored.
+    void spawnSessionFromLink(const std::string& startInfo, const std::string& user,
+                              const Desktop& desktop);
+    // The path of a program to start, the start information to give it, and where it shows itself.
+    // On the context's thread or that of the callback button. A slot that can't start it throws.
+    signals::signal<std::string, std::string, Desktop> eventLaunchWQC;
 
     // The path of the approved program, which is downloaded when there is none or a newer one.
     // Throws std::runtime_error when it can't be had. Any thread may call; each waits for the one
@@ -47,8 +51,12 @@ private:
         std::atomic<bool> isWaiting;
     };
 
-    void prepareSession(const std::string& startInfo);
-    void launch(const std::string& program, const std::string& startInfo);
+    using FindDesktop = std::function<Desktop()>;
+
+    void prepareSession(const std::string& startInfo, clocks::Seconds ordered,
+                        const FindDesktop& findDesktop);
+    std::string downloadPatiently(clocks::Seconds ordered);
+    void launch(const std::string& program, const std::string& startInfo, const Desktop& desktop);
     std::string findCachedHash();
     std::string store(CHTTPResponse& response);
 

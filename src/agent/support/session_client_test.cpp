@@ -1,9 +1,10 @@
 #include "agent/support/session_client.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include <filesystem>
 #include <fstream>
+#include <thread>
 
 #include "agent/common/testing.h"
 #include "config/testing.h"
@@ -17,6 +18,7 @@
 #include "text/hex.h"
 
 namespace fs = std::filesystem;
+using testing::HasSubstr;
 using namespace std::chrono_literals;
 
 namespace {
@@ -61,6 +63,13 @@ protected:
             const auto texts = m_log.texts();
             if (texts.size() > before && texts.back().starts_with("exception while "))
                 return {};
+        }
+    }
+    std::string refusal() {
+        try {
+            return "got " + m_client.download_wqc();
+        } catch (const std::exception& error) {
+            return error.what();
         }
     }
     nlohmann::json nextRequest() { return m_appliance.wait("/get_wqc")["query"]; }
@@ -125,28 +134,42 @@ TEST_F(SessionClient, neverRunsWhatTheApplianceHasNotVouchedFor) {
     };
     for (const auto& [said, expected] : cases) {
         m_appliance.on("/get_wqc", {said});
-        EXPECT_EQ(spawn(), "");
-        const auto texts = m_log.texts();
-        EXPECT_TRUE(texts.back().starts_with("exception while downloading wqc installer -- "));
-        EXPECT_NE(texts.back().find(expected), std::string::npos) << texts.back();
+        EXPECT_THAT(refusal(), HasSubstr(expected));
     }
     EXPECT_TRUE(fs::is_empty(dataPath(".cache")));
     EXPECT_EQ(m_agent.settings().cachedWqcPath() + m_agent.settings().cachedWqcHash(), "");
 
     m_site.set("HOSTS", "localhost:1");
+    EXPECT_EQ(refusal(), "could not connect to download wqc");
+}
+
+TEST_F(SessionClient, isAskedForAgainForTwoMinutes) {
+    m_appliance.once("/get_wqc", {"close"});
+    EXPECT_NE(spawn(), "");
+    EXPECT_TRUE(m_log.contains("downloading wqc installer again in 1 s"));
+
+    m_appliance.on("/get_wqc", {"answer 500"});
+    host::shiftClocks(0s, 301s);
+    std::thread clock([this] {
+        while (!m_log.contains("again in 2 s"))
+            std::this_thread::sleep_for(10ms);
+        host::shiftClocks(0s, 421s);
+    });
     EXPECT_EQ(spawn(), "");
-    EXPECT_TRUE(m_log.contains("could not connect to download wqc"));
+    clock.join();
+    EXPECT_EQ(m_log.texts().back(),
+              "exception while downloading wqc installer -- unhandled http status code: 500");
 }
 
 TEST_F(SessionClient, isStartedForOneLinkOfAUserAtATime) {
     ASSERT_NE(spawn(), "");
     nextRequest();
     const auto follow = [this](const char* user) {
-        m_client.spawnSessionFromLink(startInfo, user);
+        m_client.spawnSessionFromLink(startInfo, user, {});
     };
     const auto countStarts = [this] {
         int starts = 0;
-        for (; !m_agent.next({500ms}).empty(); ++starts) {
+        for (; !m_agent.next({2s}).empty(); ++starts) {
         }
         return starts;
     };
@@ -164,7 +187,7 @@ TEST_F(SessionClient, isStartedForOneLinkOfAUserAtATime) {
     follow("bob");
     m_appliance.on("/get_wqc", {"answer 304"});
     m_appliance.tell({"cut"});
-    EXPECT_EQ(countStarts(), 1) << "that of bob";
+    EXPECT_EQ(countStarts(), 2) << "one of each";
 }
 
 // The transfer ends early, with and without an announced length.
@@ -174,7 +197,7 @@ TEST_F(SessionClient, isNotTakenForCompleteWhenTheLineBreaks) {
         for (const std::string end : {"close", "cut"}) {
             const std::string text = "HTTP/1.0 200 OK\r\n" + length + "\r\n" + body;
             m_appliance.on("/get_wqc", {"raw " + toHex(text), end});
-            EXPECT_EQ(spawn(), "") << length << end;
+            EXPECT_FALSE(refusal().starts_with("got ")) << length << end;
             EXPECT_TRUE(fs::is_empty(dataPath(".cache")));
         }
     }

@@ -22,29 +22,31 @@
 using namespace std::chrono_literals;
 using host::Error;
 
-bool verifyInstallerSignature(const std::string& path, const SignedCode& code) {
+host::ErrorCode verifyInstallerSignature(const std::string& path, const SignedCode& code) {
     if (!SignedCode::isSupported()) {
         LOG(UTIL, NOTICE) << "Signed code not supported/implemented on this platform. Unable to "
                              "determine trust settings";
-        return false;
+        return Error::ForbiddenByPolicy;
     }
     const auto yesOrNo = [](bool value) { return value ? "Yes" : "No"; };
     LOG(UTIL, INFO) << "Signature Check:\tPath: [" << path << "]\tSigned: ["
                     << yesOrNo(code.isSigned()) << "]\tValid: [" << yesOrNo(code.isTrusted())
                     << "]";
-    if (!code.isTrusted())
-        return false;
+    if (!code.isTrusted()) {
+        LOG(UTIL, ERROR) << "Signature Check: " << host::errorText(code.trust());
+        return code.trust();
+    }
     for (const std::string& subject :
          escapedTextToVector(getSiteSetting("ACCEPT_CODE_SIGNING_CERT_SUBJECTS"))) {
         if (code.HasSignatureFromPublisher(SignedCodePublisher(subject))) {
             LOG(UTIL, INFO) << "Signature Check: matching subject found: [" << subject
                             << "] (pass)";
-            return true;
+            return Error::None;
         }
     }
     LOG(UTIL, ERROR) << "The signed file's signatures subject did not match any expected subject "
                         "names (fail)";
-    return false;
+    return Error::ForbiddenByPolicy;
 }
 
 std::string& legacyInstallDir() {
@@ -262,7 +264,7 @@ bool executeUpdateFile(HarlenClientLogicInterface& logic, const FennorVersion& v
                        const Installer& installer) {
     TRACE(AUTO_UPDATER, DBG1, "CAutoUpdaterClient::executeUpdateFile");
     Installation installation(logic, installer);
-    if (!verifyInstallerSignature(installer.path, SignedCode(installer.path)))
+    if (verifyInstallerSignature(installer.path, SignedCode(installer.path)) != Error::None)
         return false;
 
     HarlenClientProcessInterface& process = logic.processInterface();

@@ -6,9 +6,9 @@
 #include "agent/common/logic_interface.h"
 #include "crypto/signed_code.h"
 
-// Whether the program or package comes from a publisher that the site accepts. The path is only
-// for the log: to run what has been checked, give the opened file to `code`.
-bool verifyInstallerSignature(const std::string& path, const SignedCode& code);
+// None when the program or package comes from a publisher that the site accepts, or why it mustn't
+// run. The path is only for the log: to run what has been checked, give the opened file to `code`.
+host::ErrorCode verifyInstallerSignature(const std::string& path, const SignedCode& code);
 
 // Where the next build goes if not to the folder of this one. Set it before a downgrade to a build
 // that lived elsewhere.

@@ -1,5 +1,7 @@
 #include "dato/ar/unarchiver.h"
 
+#include <algorithm>
+
 #include "dato/ar/type_name.h"
 #include "text/strings.h"
 
@@ -41,7 +43,8 @@ UnarchiveError::UnarchiveError(const Unarchiver& in, std::string_view failure,
                                const std::type_info* type)
     : std::runtime_error(errorText(in, failure, type)) {}
 
-Unarchiver::Unarchiver(const std::string& input) : m_input(input) {
+Unarchiver::Unarchiver(const std::string& input, size_t start)
+    : m_input(input), m_position(std::min(start, input.size())) {
     if (!readDelimited(m_prefix, '|'))
         throw UnarchiveError(*this, "failed to parse prefix");
     if (rest().empty())

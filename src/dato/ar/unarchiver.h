@@ -29,9 +29,9 @@ public:
 //     in >> name >> count;
 class Unarchiver {
 public:
-    // `input` must outlive the unarchiver.
-    explicit Unarchiver(const std::string& input);
-    explicit Unarchiver(const std::string&& input) = delete;
+    // `input` must outlive the unarchiver. What lies before `start` isn't the archive's.
+    explicit Unarchiver(const std::string& input, size_t start = 0);
+    explicit Unarchiver(const std::string&& input, size_t start = 0) = delete;
 
     const std::string& input() const { return m_input; }
     const std::string& prefix() const { return m_prefix; }

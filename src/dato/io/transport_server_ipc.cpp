@@ -32,7 +32,10 @@ class TransportServerIPC::Client {
 public:
     Client(TransportServerIPC& server, int number, std::unique_ptr<ipc::MessageStream> accepted,
            std::shared_ptr<dato::io::Sender> user)
-        : stream(std::move(accepted)), sender(std::move(user)), m_server(server), m_number(number) {
+        : stream(accepted.release(), {user}),
+          sender(std::move(user)),
+          m_server(server),
+          m_number(number) {
         m_reader.start("ipc-mdstr:", [this] { read(); });
     }
     ~Client() {
@@ -43,7 +46,15 @@ public:
     // Never waits.
     void send(std::string text);
 
-    const std::unique_ptr<ipc::MessageStream> stream;
+    // It logs at its end, too.
+    struct Delete {
+        std::shared_ptr<dato::io::Sender> sender;
+        void operator()(ipc::MessageStream* ended) const {
+            const tavlo::Sharing his(sender->log);
+            delete ended;
+        }
+    };
+    const std::unique_ptr<ipc::MessageStream, Delete> stream;
     const std::shared_ptr<dato::io::Sender> sender;
     std::atomic<bool> hasEnded = false;
 
@@ -119,7 +130,14 @@ void TransportServerIPC::Client::send(std::string text) {
 // It waits for the caller's lock.
 void TransportServerIPC::Client::startWriter() try {
     m_writer.wait();  // it has sent what there was and is about to end
-    m_writer.start("ipc-writer", [this] { writeUnsent(); });
+    m_writer.start("ipc-writer", [this] {
+        const tavlo::Sharing his(sender->log);
+        try {
+            writeUnsent();
+        } catch (const std::exception& error) {
+            LOG(DATO, ERROR) << "TransportServerIPC -- " << error.what();
+        }
+    });
 } catch (const std::exception&) {
     stream->close();  // better than a client that misses a message
     throw;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <any>
 #include <cstdint>
 #include <limits>
 #include <string>
@@ -13,6 +14,7 @@
 namespace dato::mo {
 
 // What all objects of a class share about one attribute: a row in the table of the class.
+class AttributeBase;
 struct MetaAttribute {
     std::string_view name;
     unsigned id;       // within the class that declares it, the same in all programs
@@ -23,11 +25,18 @@ struct MetaAttribute {
     // Bytes of a text, items of a list. A longer text can still be read, a longer list can't.
     int64_t maxSize = std::numeric_limits<int64_t>::max();
     int64_t minimum = std::numeric_limits<int64_t>::min();
+    // Says what else is wrong with a value that is set; nothing when nothing is.
+    std::string (*check)(const AttributeBase& attribute) = nullptr;
     // Stays out of log lines and error texts, and so do remote calls with such an object.
     bool isSecret = false;
 };
 
 enum class Comparison { Equal = 1, Differs, Greater, GreaterOrEqual, Less, LessOrEqual };
+enum class Match { Contains = 1, BeginsWith, EndsWith };
+
+// By what values of a type are ordered, if not by themselves.
+template <class T>
+inline constexpr auto orderOf = [](const T& value) -> const T& { return value; };
 
 // One attribute of one object, whatever its type.
 class AttributeBase {
@@ -45,6 +54,13 @@ public:
     // Unset attributes take part with their default. Never true for two types, nor for an order
     // that the type doesn't have.
     virtual bool compare(Comparison how, const AttributeBase& operand) const = 0;
+    // Never true for anything but texts.
+    bool matchText(Match how, std::string_view operand) const;
+
+    // The value, or else the default, for whoever doesn't know its type. To give one back that
+    // holds nothing clears the attribute; one of another type throws std::bad_any_cast.
+    virtual std::any toAny() const = 0;
+    virtual void fromAny(const std::any& value) = 0;
 
     // What is wrong with the value, a line for the attribute and one for each fault; empty when
     // nothing is. An attribute that isn't set can only be missing.
@@ -73,16 +89,18 @@ bool compare(Comparison how, const T& a, const T& b) {
         return a == b;
     if (how == Comparison::Differs)
         return !(a == b);
-    if constexpr (requires { a < b; }) {
+    if constexpr (requires { orderOf<T>(a) < orderOf<T>(b); }) {
+        const bool isLess = orderOf<T>(a) < orderOf<T>(b),
+                   isGreater = orderOf<T>(b) < orderOf<T>(a);
         switch (how) {
             case Comparison::Greater:
-                return b < a;
+                return isGreater;
             case Comparison::GreaterOrEqual:
-                return !(a < b);
+                return !isLess;
             case Comparison::Less:
-                return a < b;
+                return isLess;
             case Comparison::LessOrEqual:
-                return !(b < a);
+                return !isGreater;
             default:
                 break;
         }
@@ -135,6 +153,13 @@ public:
     bool compare(Comparison how, const AttributeBase& operand) const override {
         auto* other = dynamic_cast<const Attribute*>(&operand);
         return other && detail::compare(how, m_value, other->m_value);
+    }
+    std::any toAny() const override { return m_value; }
+    void fromAny(const std::any& newValue) override {
+        if (newValue.has_value())
+            set(std::any_cast<const T&>(newValue));
+        else
+            clear();
     }
     void writeTo(ar::Archiver& out) const override { out << m_value; }
     void readFrom(ar::Unarchiver& in) override {

@@ -18,7 +18,7 @@ using IdsByClass = std::map<unsigned, std::vector<unsigned>>;
 }  // namespace
 
 void AttributeSetBase::setAll() {
-    for (unsigned ordinal = 0; ordinal < m_metaClass->attributeCount(); ++ordinal)
+    for (unsigned ordinal = 0; m_metaClass && ordinal < m_metaClass->attributeCount(); ++ordinal)
         m_bits.set(ordinal);
 }
 
@@ -31,6 +31,8 @@ bool AttributeSetBase::operator<(const AttributeSetBase& other) const {
 }
 
 std::string AttributeSetBase::toString() const {
+    if (!m_metaClass)
+        return "<none>";
     std::string names;
     for (unsigned ordinal = 0; ordinal < m_metaClass->attributeCount(); ++ordinal) {
         if (!test(ordinal))
@@ -43,6 +45,11 @@ std::string AttributeSetBase::toString() const {
 }
 
 void AttributeSetBase::writeToArchive(ar::Archiver& out) const {
+    out.writeRaw(magic);
+    if (!m_metaClass) {
+        out << noClass;
+        return;
+    }
     IdsByClass ids;
     for (auto* level = m_metaClass; level; level = level->parent()) {
         for (const auto& member : level->members()) {
@@ -50,7 +57,6 @@ void AttributeSetBase::writeToArchive(ar::Archiver& out) const {
                 ids[level->classId()].push_back(member.meta.id);
         }
     }
-    out.writeRaw(magic);
     out << m_metaClass->classId() << ids;
 }
 
@@ -67,8 +73,13 @@ void AttributeSetBase::readFromArchive(ar::Unarchiver& in) {
         fail(std::string("for AttributeSet incorrect magic chars [") + found.c_str() + "]");
 
     m_bits.reset();
-    if (in.readNumber<unsigned>() == noClass)
+    const auto classId = in.readNumber<unsigned>();
+    if (classId == noClass)
         return;
+    if (!m_metaClass)
+        m_metaClass = MetaClassRegistry::instance().findByClassId(classId);
+    if (!m_metaClass)
+        fail("for AttributeSet received class id not registered " + std::to_string(classId));
 
     IdsByClass idsByClass;
     in >> idsByClass;

@@ -20,6 +20,10 @@ inline constexpr unsigned maxAttributes = 128;
 // sets goes by the ordinals alone; attributes that only the other set's class has don't matter.
 class AttributeSetBase {
 public:
+    // Of no class, until it takes that of an archive.
+    AttributeSetBase() = default;
+
+    const MetaClassBase* metaClass() const { return m_metaClass; }  // null: none
     bool test(unsigned ordinal) const { return m_bits.test(ordinal); }
     void set(unsigned ordinal, bool value = true) { m_bits.set(ordinal, value); }
     void setAll();
@@ -45,7 +49,7 @@ protected:
         : m_metaClass(&metaClass), m_bits(other.m_bits) {}
 
 private:
-    const MetaClassBase* m_metaClass;
+    const MetaClassBase* m_metaClass = nullptr;
     std::bitset<maxAttributes> m_bits;
 };
 

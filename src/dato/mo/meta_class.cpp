@@ -47,6 +47,11 @@ void MetaClassRegistry::add(const MetaClassBase& metaClass) {
     m_classes[metaClass.classId()] = &metaClass;
 }
 
+void MetaClassRegistry::remove(const MetaClassBase& metaClass) {
+    const std::lock_guard lock(m_mutex);
+    m_classes.erase(metaClass.classId());
+}
+
 const MetaClassBase* MetaClassRegistry::findByClassId(unsigned classId) const {
     const std::lock_guard lock(m_mutex);
     auto found = m_classes.find(classId);

@@ -69,6 +69,8 @@ public:
     static MetaClassRegistry& instance();
 
     void add(const MetaClassBase& metaClass);
+    // Archives with objects of this class can't be read any more.
+    void remove(const MetaClassBase& metaClass);
     const MetaClassBase* findByClassId(unsigned classId) const;
 
 private:

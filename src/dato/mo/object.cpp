@@ -7,6 +7,24 @@ namespace {
 
 constexpr char endOfLevel = '\t';
 
+void writeLevels(ar::Archiver& out, const Object& object, const MetaClassBase& first,
+                 const AttributeSetBase* selection) {
+    if (!out.textMode())
+        throw std::logic_error("dato::mo -- objects have no binary form");
+    for (auto* level = &first; level; level = level->parent()) {
+        out << level->name() << level->classId();
+        for (auto& member : level->members()) {
+            const AttributeBase& attribute = member.of(object);
+            if (!attribute.isSet() || (selection && !selection->test(member.meta.ordinal)))
+                continue;
+            out.writeRaw(member.meta.name);  // an identifier: nothing in it to escape
+            out.writeRaw("=");
+            attribute.writeTo(out);
+        }
+        out.writeRaw({&endOfLevel, 1});
+    }
+}
+
 void readLevel(ar::Unarchiver& in, Object& object, const MetaClassBase& level) {
     const auto members = level.members();
     size_t next = 0;  // archives keep the order of the table, so this mostly is the one named
@@ -61,11 +79,13 @@ void copyAttributes(Object& target, const Object& source, const AttributeSetBase
 
 std::string validate(const Object& object) {
     std::string faults;
-    for (unsigned i = 0; i < object.metaClass().attributeCount(); ++i) {
-        const std::string fault = object.attribute(i).validate();
+    const auto add = [&](const std::string& fault) {
         if (!fault.empty())
             faults += (faults.empty() ? "" : "\n") + fault;
-    }
+    };
+    for (unsigned i = 0; i < object.metaClass().attributeCount(); ++i)
+        add(object.attribute(i).validate());
+    add(object.check());
     return faults;
 }
 
@@ -86,22 +106,19 @@ std::string describeObject(const Object& object) {
 }
 
 ar::Archiver& operator<<(ar::Archiver& out, const Object& object) {
-    if (!out.textMode())
-        throw std::logic_error("dato::mo -- objects have no binary form");
-
-    for (auto* level = &object.metaClass(); level; level = level->parent()) {
-        out << level->name() << level->classId();
-        for (auto& member : level->members()) {
-            const AttributeBase& attribute = member.of(object);
-            if (!attribute.isSet())
-                continue;
-            out.writeRaw(member.meta.name);  // an identifier: nothing in it to escape
-            out.writeRaw("=");
-            attribute.writeTo(out);
-        }
-        out.writeRaw({&endOfLevel, 1});
-    }
+    writeLevels(out, object, object.metaClass(), nullptr);
     return out;
+}
+
+void writeToArchive(ar::Archiver& out, const Object& object, const AttributeSetBase& selection) {
+    const MetaClassBase& metaClass = object.metaClass();
+    const auto* const selected = selection.metaClass();
+    if (!selected || !metaClass.findInChain(selected->classId()))
+        throw std::runtime_error(
+            "dato::mo::detail::writeToArchive -- could not find MetaClassBase (" +
+            (selected ? selected->name() : "<none>") + ") in given MetaClassBase's (" +
+            metaClass.name() + ") inheritance chain");
+    writeLevels(out, object, *selected, &selection);
 }
 
 ar::Unarchiver& operator>>(ar::Unarchiver& in, Object& object) {

@@ -16,6 +16,10 @@ public:
 
     AttributeBase& attribute(unsigned ordinal);
     const AttributeBase& attribute(unsigned ordinal) const;
+
+    // For a class that knows what its attributes can't tell one by one: what is wrong with the
+    // object as a whole.
+    virtual std::string check() const { return {}; }
 };
 
 // Of one class and with equal attributes, those that aren't set taking part with their defaults.
@@ -29,7 +33,8 @@ void markSetAttributes(const Object& object, AttributeSetBase& set);
 void copyAttributes(Object& target, const Object& source, const AttributeSetBase& selection,
                     bool useDefault = false);
 
-// What is wrong with the attributes, see AttributeBase::validate(). Empty when nothing is.
+// What is wrong with the attributes, see AttributeBase::validate(), and with the object as a whole.
+// Empty when nothing is.
 std::string validate(const Object& object);
 
 // Every attribute with its value, for the log: "wire::VorlaItem:id=x|type=^0|". One with "^" isn't
@@ -40,6 +45,10 @@ std::string describeObject(const Object& object);
 // also takes the archive of one of a base class.
 ar::Archiver& operator<<(ar::Archiver& out, const Object& object);
 ar::Unarchiver& operator>>(ar::Unarchiver& in, Object& object);
+
+// Only the selected ones of the attributes that are set. Begins with the class of the selection, so
+// what a derived class adds is left out; throws std::runtime_error when the object isn't of it.
+void writeToArchive(ar::Archiver& out, const Object& object, const AttributeSetBase& selection);
 
 namespace detail {
 std::unique_ptr<Object> readFromArchive(ar::Unarchiver& in, unsigned baseClassId);

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include <cstring>
 #include <random>
 
 #include "dato/ar/archive_text.h"
@@ -44,6 +45,18 @@ class Locked : public mo::Record<Locked, 2005> {
 public:
     DATO_ATTRIBUTE(user, 1, 0, std::string);
     DATO_ATTRIBUTE(password, 2, 1, std::string, .isSecret = true);
+};
+
+class Room : public mo::Record<Room, 2006> {
+public:
+    static std::string checkName(const mo::AttributeBase& name) {
+        return name.matchText(mo::Match::BeginsWith, "R") ? "" : "Rooms begin with R.";
+    }
+    DATO_ATTRIBUTE(name, 1, 0, std::string, .check = checkName);
+    DATO_ATTRIBUTE(seats, 2, 1, int);
+    DATO_ATTRIBUTE(people, 3, 2, int);
+
+    std::string check() const override { return *people > *seats ? "Some have to stand." : ""; }
 };
 
 class Unregistered : public mo::Record<Unregistered, 2004, Printer> {};
@@ -151,6 +164,32 @@ TEST_F(Attributes, compareWithOthersOfTheirType) {
     EXPECT_FALSE(less.owner.compare(Comparison::LessOrEqual, more.owner)) << "has no order";
 }
 
+TEST_F(Attributes, canBeMovedWithoutKnowingTheirType) {
+    const ColourPrinter source = fullPrinter();
+    ColourPrinter target;
+    for (unsigned i = 0; i < source.metaClass().attributeCount(); ++i)
+        target.attribute(i).fromAny(source.attribute(i).toAny());
+    EXPECT_EQ(target, source);
+    EXPECT_THROW(target.copies.fromAny(std::string("3")), std::bad_any_cast);
+    target.copies.fromAny({});
+    EXPECT_FALSE(target.copies.isSet());
+    EXPECT_EQ(std::any_cast<int>(target.copies.toAny()), 2) << "its default";
+}
+
+TEST_F(Attributes, findPartsOfTexts) {
+    Owner owner;
+    owner.name.set("Ada Lovelace");
+    for (const auto& [how, text, expected] : {std::tuple{mo::Match::Contains, "a L", true},
+                                              {mo::Match::Contains, "al", false},
+                                              {mo::Match::BeginsWith, "Ada", true},
+                                              {mo::Match::BeginsWith, "Love", false},
+                                              {mo::Match::EndsWith, "lace", true},
+                                              {mo::Match::EndsWith, "Love", false},
+                                              {mo::Match(0), "Ada", false}})
+        EXPECT_EQ(owner.name.matchText(how, text), expected) << int(how) << text;
+    EXPECT_FALSE(Printer().copies.matchText(mo::Match::Contains, ""));
+}
+
 TEST_F(Objects, reportAllThatIsWrong) {
     ColourPrinter printer;
     EXPECT_EQ(mo::validate(printer), "queue is not valid:\n\tNo value was given.");
@@ -166,6 +205,17 @@ TEST_F(Objects, reportAllThatIsWrong) {
               "queue is not valid:\n\tThe length cannot be longer than 4.\n"
               "copies is not valid:\n\tThe value must be at least 1.\n"
               "inks is not valid:\n\tThe length cannot be longer than 2.");
+}
+
+TEST_F(Objects, reportWhatOnlyTheirClassKnows) {
+    Room room;
+    EXPECT_EQ(mo::validate(room), "") << "only a name that is set has to be right";
+    room.name.set("12");
+    room.people.set(1);
+    EXPECT_EQ(mo::validate(room), "name is not valid:\n\tRooms begin with R.\nSome have to stand.");
+    room.name.set("R12");
+    room.seats.set(1);
+    EXPECT_EQ(mo::validate(room), "");
 }
 
 TEST_F(Objects, describeThemselvesForTheLog) {
@@ -222,6 +272,16 @@ TEST_F(ObjectArchives, holdWhatIsSetLevelByLevel) {
 
     EXPECT_EQ(unarchiveFromString<ColourPrinter>(archiveToString(fullPrinter())), fullPrinter());
     EXPECT_FALSE(unarchiveFromString<Printer>(archiveToString(Printer())).copies.isSet());
+}
+
+TEST_F(ObjectArchives, mayHoldOnlyAPart) {
+    mo::AttributeSet<Printer> selection;
+    selection.set(Printer::i_copies::ordinal);
+    std::string text;
+    ar::Archiver out(text);
+    mo::writeToArchive(out, fullPrinter(), selection);
+    EXPECT_EQ(text, "|Loffice::Printer|2001|copies=3|\t");
+    EXPECT_THROW(mo::writeToArchive(out, Owner(), selection), std::runtime_error);
 }
 
 TEST_F(ObjectArchives, replaceWhatTheObjectHeldAlsoWhenTheyAreOfItsBase) {
@@ -309,6 +369,26 @@ TEST_F(AttributeSets, travelAsIdsByClass) {
     set.set(ColourPrinter::i_glossy::ordinal);
     EXPECT_EQ(archiveToString(set), "|LAASB2002|[2|(2001|,[2|5|4|])(2002|,[1|3|])]");
     EXPECT_EQ(unarchiveFromString<mo::AttributeSet<ColourPrinter>>(archiveToString(set)), set);
+}
+
+TEST_F(AttributeSets, ofNoClassTakeThatOfAnArchive) {
+    mo::AttributeSetBase set;
+    EXPECT_EQ(archiveToString(set), "|LAASB4294967295|");
+    EXPECT_EQ(set.toString(), "<none>");
+    const auto read = [](const std::string& text, mo::AttributeSetBase& to) {
+        ar::Unarchiver in(text, strlen("before"));
+        in >> to;
+    };
+    const std::string text = "before|LAASB2002|[1|(2001|,[1|2|])]";
+    read(text, set);
+    EXPECT_EQ(set.toString(), "AttributeSet<office::ColourPrinter> [copies]");
+    mo::AttributeSetBase other;
+    EXPECT_THROW(read("before|LAASB7|[0|]", other), ar::UnarchiveError);
+
+    auto& registry = mo::MetaClassRegistry::instance();
+    registry.remove(MetaClass<ColourPrinter>::instance());
+    EXPECT_THROW(read(text, other), ar::UnarchiveError);
+    registry.add(MetaClass<ColourPrinter>::instance());
 }
 
 TEST_F(AttributeSets, takeWhatTheyKnowOfOthers) {

@@ -2,9 +2,12 @@
 
 #include <fcntl.h>
 #include <lastlog.h>
+#include <sys/stat.h>
 #include <unistd.h>
+#include <utmp.h>
 
 #include <algorithm>
+#include <cstring>
 #include <optional>
 #include <unordered_map>
 
@@ -15,7 +18,6 @@
 #include "host/machine.h"
 #include "host/root.h"
 #include "host/user.h"
-#include "text/json.h"
 #include "text/strings.h"
 
 namespace host {
@@ -75,16 +77,12 @@ private:
     std::unordered_map<std::string, size_t> m_byName;
 };
 
-bool isThisMachine(std::string_view server) {
-    return server == "." || equalsIgnoreCase(server, "localhost") ||
-           equalsIgnoreCase(server, computerName()) || equalsIgnoreCase(server, dnsName());
-}
-
-// People's accounts are normal, and so is root's.
+// People's accounts are normal, and so is root's. The numbers are Debian's policy.
 uint32_t kindOf(const Fields& entry) {
-    constexpr uid_t firstPerson = 1000, nobody = 65534;
+    constexpr uid_t nobody = 65534;
     const auto uid = wholeNumber<uid_t>(entry[user::Id]).value_or(nobody);
-    return uid == 0 || (uid >= firstPerson && uid != nobody) ? uint32_t(NormalAccount) : 0;
+    const bool isSystem = (uid > 0 && uid < 1000) || (uid >= 60000 && uid < 65536);
+    return isSystem ? 0 : uint32_t(NormalAccount);
 }
 
 bool isDisabled(std::string_view password) {
@@ -106,22 +104,42 @@ uint32_t lastLogonOf(uid_t uid) {
     return isThere ? uint32_t(record.ll_time) : 0;
 }
 
-// What the system doesn't keep, or what is to be pretended:
-// {"alice": {"lastLogon": 1700000000, "locked": true}}.
-std::string logonsPath() {
-    return machineRoot() + "accounts.json";
+using Logons = std::unordered_map<std::string, uint32_t>;  // seconds since 1970, by name
+
+std::string recordedName(std::string_view name) {
+    return std::string(name.substr(0, sizeof(utmp::ut_user)));
 }
 
-Result<nlohmann::json> logons() {
-    const auto text = readFile(logonsPath());
-    if (text.code() == Error::NotFound)
-        return nlohmann::json::object();
-    if (!text)
-        return Failure{text.code()};
-    auto parsed = parseJson(*text);
-    if (!parsed.is_object() || !std::ranges::all_of(parsed, &nlohmann::json::is_object))
-        throwDamaged(logonsPath(), "not a JSON object of objects");
-    return parsed;
+// Desktops leave a record only here, in a file that the system begins anew each month.
+Logons recordedLogons() {
+    constexpr off_t mostRecords = 100'000;
+    Logons logons;
+    for (const char* path : {"/var/log/wtmp.1", "/var/log/wtmp"}) {
+        const Descriptor file(open(systemPath(path).c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
+        const off_t count = file ? lseek(file.get(), 0, SEEK_END) / off_t(sizeof(utmp)) : 0;
+        utmp record;
+        for (off_t i = std::max<off_t>(count - mostRecords, 0); i < count; ++i) {
+            if (pread(file.get(), &record, sizeof record, i * off_t(sizeof record)) ==
+                    ssize_t(sizeof record) &&
+                record.ut_type == USER_PROCESS)
+                logons[{record.ut_user, strnlen(record.ut_user, sizeof record.ut_user)}] =
+                    uint32_t(record.ut_tv.tv_sec);
+        }
+    }
+    return logons;
+}
+
+// Where pam_faillock has a file for each user who has failed to log on. An empty one is a clean
+// slate.
+std::string failuresFolder() {
+    std::string folder = "/var/run/faillock";
+    const auto settings = readFile(systemPath("/etc/security/faillock.conf"));
+    for (const std::string& line : splitAny(settings ? *settings : "", "\n")) {
+        const size_t equals = line.find('=');
+        if (equals != line.npos && trim(line.substr(0, equals)) == "dir")
+            folder = trim(line.substr(equals + 1));
+    }
+    return systemPath(folder) + "/";
 }
 
 // Replaces an account's password and its date; all other bytes of the file stay.
@@ -144,17 +162,27 @@ ErrorCode changeShadow(std::string_view name, const std::string& hash, const Wai
         password = (isDisabled(password) ? "!" : "") + hash;
         fields[shadow::ChangedOn] = std::to_string(secondsSince1970() / day);
         line = joinStrings(fields, ":");
-        return replaceFile(path, joinStrings(lines, "\n"));
+        const ErrorCode error = replaceFile(path, joinStrings(lines, "\n"));
+        // The appliance forgets the old password, so a power cut mustn't bring it back.
+        if (!error)
+            syncFolderOf(path);
+        return error;
     }
     return Error::UserUnknown;
 }
 
 }  // namespace
 
+bool isThisMachine(std::string_view server) {
+    return server == "." || equalsIgnoreCase(server, "localhost") || isComputerName(server) ||
+           equalsIgnoreCase(server, dnsName());
+}
+
 struct LocalAccounts::Files {
     List users{"/etc/passwd", user::Count}, passwords{"/etc/shadow", shadow::Count},
         groups{"/etc/group", group::Count};
-    std::optional<nlohmann::json> logons;
+    const std::string failures = failuresFolder();
+    std::optional<Logons> logons;
 };
 
 LocalAccounts::LocalAccounts(std::string_view server)
@@ -202,7 +230,11 @@ Result<Account> LocalAccounts::account(std::string_view name) {
     account.comment = details.size() > 4 ? details[4] : "";
     const uid_t uid = wholeNumber<uid_t>(entry[user::Id]).value_or(0);
     account.userId = userId(uid);
-    account.lastLogon = lastLogonOf(uid);
+    if (!m_files->logons)
+        m_files->logons = recordedLogons();
+    const auto logon = m_files->logons->find(recordedName(name));
+    account.lastLogon =
+        std::max(lastLogonOf(uid), logon == m_files->logons->end() ? 0 : logon->second);
     account.flags = kindOf(entry);
     if (password) {
         if (isDisabled((**password)[shadow::Password]))
@@ -211,18 +243,10 @@ Result<Account> LocalAccounts::account(std::string_view name) {
             account.passwordAge =
                 uint32_t(std::max<int64_t>(0, secondsSince1970() - *changed * day));
     }
-    std::optional<nlohmann::json>& known = m_files->logons;
-    if (!known) {
-        auto read = logons();
-        if (!read)
-            return Failure{read.code()};
-        known = *std::move(read);
-    }
-    if (const auto logon = known->find(name); logon != known->end()) {
-        account.lastLogon = logon->value("lastLogon", account.lastLogon);
-        if (logon->value("locked", false))
-            account.flags |= LockedOut;
-    }
+    struct stat failures;
+    if (stat((m_files->failures + std::string(name)).c_str(), &failures) == 0 &&
+        failures.st_size > 0)
+        account.flags |= LockedOut;
     return account;
 }
 
@@ -250,15 +274,11 @@ ErrorCode setAccountPassword(std::string_view name, std::u16string_view password
     return hash ? changeShadow(name, *hash, wait) : hash.code();
 }
 
-ErrorCode setAccountLocked(std::string_view name, bool locked, const Wait& wait) {
-    const auto lock = FileLock::take(logonsPath() + ".lock", wait);
-    if (!lock)
-        return lock.code();
-    auto known = logons();
-    if (!known)
-        return known.code();
-    (*known)[std::string(name)]["locked"] = locked;
-    return replaceFile(logonsPath(), known->dump(), AccessRule::ownerOnly());
+ErrorCode unlockAccount(std::string_view name) {
+    const std::string path = failuresFolder() + std::string(name);
+    const Descriptor file(
+        open(path.c_str(), O_WRONLY | O_TRUNC | O_CLOEXEC | O_NOFOLLOW | O_NONBLOCK));
+    return file || errno == ENOENT ? ErrorCode(Error::None) : fromErrno(errno);
 }
 
 }  // namespace host

@@ -9,13 +9,15 @@
 #include "host/error.h"
 #include "host/wait.h"
 
-// The local accounts of this machine. A server is this machine when it is named ".", "localhost" or
-// as the machine itself; others give OtherComputer.
+// The local accounts of this machine. A server that is another one gives OtherComputer.
 namespace host {
+
+// Whether it is named ".", "localhost" or as the machine itself.
+bool isThisMachine(std::string_view server);
 
 enum AccountFlags : uint32_t {
     Disabled = 0x2,
-    LockedOut = 0x10,
+    LockedOut = 0x10,       // or on the way there: each program has its own limit of failed log-ons
     NormalAccount = 0x200,  // a person's; the others belong to the system
 };
 
@@ -58,9 +60,9 @@ private:
 };
 
 // Changes a local account as its administrator does, once no other program is changing accounts.
-// The password is UTF-16, up to its first NUL.
+// The password is UTF-16, up to its first NUL; BadParameter: nobody could type it.
 ErrorCode setAccountPassword(std::string_view name, std::u16string_view password,
                              const Wait& wait = {});
-ErrorCode setAccountLocked(std::string_view name, bool locked, const Wait& wait = {});
+ErrorCode unlockAccount(std::string_view name);
 
 }  // namespace host

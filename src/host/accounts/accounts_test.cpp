@@ -2,7 +2,9 @@
 
 #include <gmock/gmock.h>
 #include <signal.h>
+#include <sys/stat.h>
 #include <unistd.h>
+#include <utmp.h>
 
 #include "host/accounts/password.h"
 #include "host/accounts/testing.h"
@@ -17,6 +19,13 @@ namespace {
 
 class Accounts : public testing::Test {
 protected:
+    static std::string logonAt(uint32_t time, const char* name) {
+        utmp record{};
+        record.ut_type = USER_PROCESS;
+        record.ut_tv.tv_sec = int32_t(time);
+        strncpy(record.ut_user, name, sizeof record.ut_user);
+        return {reinterpret_cast<const char*>(&record), sizeof record};
+    }
     std::string shadow() { return *host::readFile(m_machine.path() + "system/etc/shadow"); }
 
     host::TestHost m_machine;
@@ -33,6 +42,8 @@ TEST_F(Accounts, areDescribed) {
     std::string logons(1002 * record, '\0');
     logons.replace(1001 * record, 4, "\x80\x7e\x01\x65");
     m_machine.system("/var/log/lastlog", logons);
+    m_machine.system("/var/log/wtmp.1", logonAt(0x65017e7f, "alice") + logonAt(7, "daemon"));
+    m_machine.system("/var/log/wtmp", logonAt(0x65017e70, "alice") + "damaged");
 
     const auto page = host::LocalAccounts(".").page(0, 10);
     ASSERT_EQ(page->entries.size(), 2u);
@@ -44,7 +55,7 @@ TEST_F(Accounts, areDescribed) {
     EXPECT_EQ(alice->flags, host::NormalAccount | host::Disabled);
     EXPECT_GT(alice->passwordAge, 0u);
     EXPECT_EQ(alice->lastLogon, 0x65017e80u);
-    EXPECT_EQ(host::LocalAccounts(".").account("daemon")->lastLogon, 0u);
+    EXPECT_EQ(host::LocalAccounts(".").account("daemon")->lastLogon, 7u) << "at a desktop";
     EXPECT_THAT(*host::LocalAccounts(".").groupsOf("alice"), ElementsAre("alice", "sales"));
 
     EXPECT_EQ(host::LocalAccounts(".").account("bob").code(), Error::UserUnknown);
@@ -65,6 +76,25 @@ TEST_F(Accounts, getANewPassword) {
     EXPECT_FALSE(host::isPassword(u"gr\u00fcn 8", hash.substr(1)));
 
     EXPECT_EQ(host::setAccountPassword("a", u"x"), Error::UserUnknown);
+    for (const char16_t* text : {u"a\nb", u"a\r", u"\x7F"})
+        EXPECT_EQ(host::setAccountPassword("al", text), Error::BadParameter);
+    EXPECT_NE(shadow().find(hash), std::string::npos);
+}
+
+TEST_F(Accounts, stayBehindALinkWithTheirHashes) {
+    useAccounts(m_machine, {{"alice", 1001}});
+    const std::string link = m_machine.path() + "system/etc/shadow";
+    const std::string file = m_machine.path() + "system/real";
+    ASSERT_EQ(rename(link.c_str(), file.c_str()), 0);
+    ASSERT_EQ(chmod(file.c_str(), 0640), 0);
+    ASSERT_EQ(symlink("../real", link.c_str()), 0);
+    ASSERT_EQ(host::setAccountPassword("alice", u"new"), Error::None);
+    struct stat status;
+    ASSERT_EQ(lstat(link.c_str(), &status), 0);
+    EXPECT_TRUE(S_ISLNK(status.st_mode));
+    ASSERT_EQ(stat(file.c_str(), &status), 0);
+    EXPECT_EQ(status.st_mode & 0777, 0640u);
+    EXPECT_TRUE(host::isPassword(u"new", splitAny(*host::readFile(file), ":")[1]));
 }
 
 TEST_F(Accounts, surviveAKillAtAnyMoment) {
@@ -87,10 +117,37 @@ TEST_F(Accounts, surviveAKillAtAnyMoment) {
 
 TEST_F(Accounts, areUnlocked) {
     useAccounts(m_machine, {{"alice", 1001}});
-    ASSERT_EQ(host::setAccountLocked("alice", true), Error::None);
-    EXPECT_TRUE(host::LocalAccounts(".").account("alice")->flags & host::LockedOut);
-    ASSERT_EQ(host::setAccountLocked("alice", false), Error::None);
-    EXPECT_FALSE(host::LocalAccounts(".").account("alice")->flags & host::LockedOut);
+    const auto isLocked = [] {
+        return bool(host::LocalAccounts(".").account("alice")->flags & host::LockedOut);
+    };
+    EXPECT_FALSE(isLocked());
+    EXPECT_EQ(host::unlockAccount("alice"), Error::None) << "never failed";
+    lockOut(m_machine, "alice");
+    EXPECT_TRUE(isLocked());
+    EXPECT_EQ(host::unlockAccount("alice"), Error::None);
+    EXPECT_FALSE(isLocked());
+
+    m_machine.system("/etc/security/faillock.conf", "# dir = /nowhere\n dir = /var/log/faillock\n");
+    m_machine.system("/var/log/faillock/alice", "x");
+    EXPECT_TRUE(isLocked());
+    EXPECT_EQ(host::unlockAccount("alice"), Error::None);
+    EXPECT_FALSE(isLocked());
+}
+
+TEST_F(Accounts, belongToPeopleOrToTheSystem) {
+    const struct {
+        int uid;
+        bool isPerson;
+    } cases[] = {{0, true},      {1, false},     {999, false},   {1000, true},   {59999, true},
+                 {60000, false}, {64000, false}, {65534, false}, {65535, false}, {65536, true}};
+    std::vector<host::TestAccount> accounts;
+    for (const auto& [uid, isPerson] : cases)
+        accounts.push_back({"u" + std::to_string(uid), uid});
+    useAccounts(m_machine, accounts);
+    const auto page = host::LocalAccounts(".").page(0, 100);
+    for (size_t i = 0; i < std::size(cases); ++i)
+        EXPECT_EQ(page->entries.at(i).flags == host::NormalAccount, cases[i].isPerson)
+            << cases[i].uid;
 }
 
 }  // namespace

@@ -1,14 +1,14 @@
 #include "host/accounts/directory.h"
 
-#include <algorithm>
+#include <unistd.h>
+
 #include <array>
 #include <utility>
 
 #include "host/accounts/accounts.h"
+#include "host/accounts/domain.h"
 #include "host/accounts/password.h"
 #include "host/files.h"
-#include "host/root.h"
-#include "text/json.h"
 #include "text/strings.h"
 #include "text/utf.h"
 
@@ -21,34 +21,14 @@ constexpr ErrorCode unreachable = asResult(Error::DirectoryUnreachable);
 constexpr ErrorCode unknownName = asResult(Error::NotInDirectory);
 constexpr std::string_view control = "userAccountControl";
 
-std::string directoryPath() {
-    return machineRoot() + "directory.json";
-}
-
-Result<json> readDirectory() {
-    const auto text = readFile(directoryPath());
-    if (!text)
-        return Failure{unreachable};  // not in a domain
-    auto directory = parseJson(*text);
-    if (!directory.is_object())
-        throwDamaged(directoryPath(), "not a JSON object");
-    return directory;
+// Whether the domain has told it.
+bool isLearned(const json& directory) {
+    return directory.value("isLearned", false);
 }
 
 std::string textOf(const json& object, std::string_view key) {
     const auto found = object.find(key);
     return found != object.end() && found->is_string() ? found->get<std::string>() : "";
-}
-
-// The object that one of its names stands for.
-json* findObject(json& directory, std::string_view key, std::string_view name) {
-    const auto objects = directory.find("objects");
-    if (objects == directory.end())
-        return nullptr;
-    for (json& object : *objects)
-        if (!name.empty() && equalsIgnoreCase(textOf(object, key), name))
-            return &object;
-    return nullptr;
 }
 
 class LocalUser : public DirectoryUser {
@@ -72,8 +52,8 @@ public:
         m_flags = stringToNumber<uint32_t>(value);
         return Error::None;
     }
-    ErrorCode commit(const Wait& wait) override {
-        return result(setAccountLocked(m_name, m_flags & LockedOut, wait));
+    ErrorCode commit(const Wait&) override {
+        return m_flags & LockedOut ? ErrorCode(Error::None) : result(unlockAccount(m_name));
     }
 
 private:
@@ -85,52 +65,38 @@ private:
 
 class DomainUser : public DirectoryUser {
 public:
-    explicit DomainUser(json object) : m_object(std::move(object)) {}
+    DomainUser(std::unique_ptr<Domain> domain, json object)
+        : m_domain(std::move(domain)),
+          m_object(std::move(object)),
+          m_name(textOf(m_object, "distinguishedName")),
+          m_flags(m_object.value("control", uint32_t(NormalAccount)) |
+                  (m_object.value("locked", false) ? uint32_t(LockedOut) : 0)) {}
 
     ErrorCode setPassword(std::u16string_view password, const Wait& wait) override {
-        const auto hash = passwordHash(password);
-        return hash ? store("password", *hash, wait) : asResult(hash.code());
+        return m_domain->setPassword(m_name, password, wait);
     }
-    Result<bool> isLocked() override { return m_object.value("locked", false); }
+    Result<bool> isLocked() override { return bool(m_flags & LockedOut); }
     Result<std::string> property(std::string_view name) override {
-        if (name == control)
-            return std::to_string(NormalAccount |
-                                  (m_object.value("locked", false) ? uint32_t(LockedOut) : 0));
-        const std::string value = textOf(m_object, name);
+        const std::string value =
+            name == control ? std::to_string(m_flags) : textOf(m_object, name);
         return value.empty() ? Result<std::string>(Failure{unknownName}) : value;
     }
     ErrorCode setProperty(std::string_view name, std::string_view value) override {
         if (name != control)
             return unknownName;
-        m_object["locked"] = bool(stringToNumber<uint32_t>(value) & LockedOut);
+        m_flags = stringToNumber<uint32_t>(value);
         return Error::None;
     }
     ErrorCode commit(const Wait& wait) override {
-        return store("locked", m_object.value("locked", false), wait);
+        return m_flags & LockedOut ? ErrorCode(Error::None) : m_domain->unlock(m_name, wait);
     }
 
 private:
-    ErrorCode store(const char* key, const json& value, const Wait& wait) {
-        const auto lock = FileLock::take(directoryPath() + ".lock", wait);
-        auto directory = readDirectory();
-        if (!lock || !directory)
-            return lock ? directory.code() : asResult(lock.code());
-        json* const object =
-            findObject(*directory, "distinguishedName", textOf(m_object, "distinguishedName"));
-        if (!object)
-            return unknownName;
-        (*object)[key] = value;
-        const ErrorCode error = replaceFile(directoryPath(), directory->dump());
-        return error ? asResult(error) : error;
-    }
-
-    json m_object;
+    const std::unique_ptr<Domain> m_domain;
+    const json m_object;
+    const std::string m_name;
+    uint32_t m_flags;
 };
-
-bool mayLogOn(json& directory, const Logon& logon) {
-    const json* const user = findObject(directory, "account", toUtf8(logon.user));
-    return user && isPassword(logon.password, textOf(*user, "password"));
-}
 
 // Takes `prefix` off the text, if it begins so.
 bool take(std::string_view& text, std::string_view prefix) {
@@ -139,42 +105,47 @@ bool take(std::string_view& text, std::string_view prefix) {
     return begins;
 }
 
-const char* keyOf(NameForm form) {
-    constexpr std::array keys = {"distinguishedName", "canonical", "account", "guid",
-                                 "principal",         "service"};
-    return keys.at(size_t(form));
+Result<std::unique_ptr<DirectoryUser>> openLocalUser(std::string_view path) {
+    // "server/name,user"; without a server it is this machine.
+    path = path.substr(0, path.find(','));
+    const size_t slash = path.find('/');
+    const std::string_view server = slash == path.npos ? "." : path.substr(0, slash);
+    const std::string name(path.substr(slash + 1));
+    const auto found = LocalAccounts(server).account(name);
+    if (!found)
+        return Failure{asResult(found.code())};
+    return std::unique_ptr<DirectoryUser>(std::make_unique<LocalUser>(name, found->flags));
 }
 
-}  // namespace
+// Of a pretended domain.
+ErrorCode logOn(const Logon& logon) {
+    const auto user = PretendedDomain().find("account", toUtf8(logon.user), {});
+    return user && isPassword(logon.password, textOf(*user, "password"))
+               ? ErrorCode(Error::None)
+               : asResult(Error::NotAllowed);
+}
 
-Result<std::unique_ptr<DirectoryUser>> openUser(std::string_view path, const Logon* logon) {
-    if (const auto forced = forcedFailure("directory.open"))
-        return Failure{*forced};
-
-    if (take(path, "WinNT://")) {
-        // "server/name,user"; without a server it is this machine.
-        path = path.substr(0, path.find(','));
-        const size_t slash = path.find('/');
-        const std::string_view server = slash == path.npos ? "." : path.substr(0, slash);
-        const std::string name(path.substr(slash + 1));
-        const auto found = LocalAccounts(server).account(name);
-        if (!found)
-            return Failure{asResult(found.code())};
-        return std::unique_ptr<DirectoryUser>(std::make_unique<LocalUser>(name, found->flags));
-    }
-    if (!take(path, "LDAP://"))
-        return Failure{asResult(Error::BadName)};
-
-    auto directory = readDirectory();
+Result<std::unique_ptr<DirectoryUser>> openDomainUser(std::string_view path, const Logon* logon,
+                                                      const Wait& wait) {
+    const Waiting waiting(wait);
+    const auto directory = readDirectory();
     if (!directory)
         return Failure{directory.code()};
+    std::string_view server;
     if (const size_t slash = path.find('/'); slash < path.find('=')) {
-        if (reachDirectory(path.substr(0, slash), true) != Error::None)
-            return Failure{unreachable};
+        server = path.substr(0, slash);
         path.remove_prefix(slash + 1);
     }
-    if (logon && !mayLogOn(*directory, *logon))
-        return Failure{asResult(Error::NotAllowed)};
+    std::unique_ptr<Domain> domain;
+    if (isLearned(*directory)) {
+        domain = std::make_unique<JoinedDomain>(server, logon);
+    } else {
+        if (!server.empty() && reachDirectory(server, true, wait) != Error::None)
+            return Failure{unreachable};
+        if (const ErrorCode refusal = logon ? logOn(*logon) : ErrorCode(Error::None))
+            return Failure{refusal};
+        domain = std::make_unique<PretendedDomain>();
+    }
 
     const char* key = "distinguishedName";
     std::string name(path);
@@ -185,13 +156,41 @@ Result<std::unique_ptr<DirectoryUser>> openUser(std::string_view path, const Log
         key = "sid";
         name = path.substr(0, path.find('>'));
     }
-    const json* const object = findObject(*directory, key, name);
+    auto object = domain->find(key, name, waiting.rest());
     if (!object)
-        return Failure{unknownName};
-    return std::unique_ptr<DirectoryUser>(std::make_unique<DomainUser>(*object));
+        return Failure{object.code()};
+    return std::unique_ptr<DirectoryUser>(
+        std::make_unique<DomainUser>(std::move(domain), *std::move(object)));
 }
 
-ErrorCode reachDirectory(std::string_view target, bool isServer) {
+constexpr std::array keys = {"distinguishedName", "canonical", "account", "guid",
+                             "principal",         "service"};
+
+Result<json> findObject(Domain& domain, NameForm form, std::string_view name, const Waiting& wait) {
+    if (form != NameForm::Any)
+        return domain.find(keys.at(size_t(form)), name, wait.rest());
+    for (const char* key : keys) {
+        auto object = domain.find(key, name, wait.rest());
+        if (object || object.code() != unknownName)
+            return object;
+    }
+    return Failure{unknownName};
+}
+
+}  // namespace
+
+Result<std::unique_ptr<DirectoryUser>> openUser(std::string_view path, const Logon* logon,
+                                                const Wait& wait) {
+    if (const auto forced = forcedFailure("directory.open"))
+        return Failure{*forced};
+    if (take(path, "WinNT://"))
+        return openLocalUser(path);
+    if (take(path, "LDAP://"))
+        return openDomainUser(path, logon, wait);
+    return Failure{asResult(Error::BadName)};
+}
+
+ErrorCode reachDirectory(std::string_view target, bool isServer, const Wait& wait) {
     const auto directory = readDirectory();
     if (!directory)
         return directory.code();
@@ -200,33 +199,77 @@ ErrorCode reachDirectory(std::string_view target, bool isServer) {
                        equalsIgnoreCase(target, textOf(*directory, "dnsName"))
                    ? ErrorCode(Error::None)
                    : unreachable;
-    const auto servers = directory->find("servers");
-    const bool isKnown = servers != directory->end() && std::ranges::count(*servers, target) > 0;
-    return isKnown ? ErrorCode(Error::None) : unreachable;
+    if (isLearned(*directory))
+        return JoinedDomain(target).facts(wait).code();
+    for (const json& server : directory->value("servers", json::array()))
+        if (server == target)
+            return Error::None;
+    return unreachable;
 }
 
-Result<std::string> translateName(std::string_view name, NameForm from, NameForm to) {
-    auto directory = readDirectory();
-    if (!directory)
-        return Failure{directory.code()};
-    const json* object = nullptr;
-    for (int form = 0; form < int(NameForm::Any) && !object; ++form)
-        if (from == NameForm::Any || from == NameForm(form))
-            object = findObject(*directory, keyOf(NameForm(form)), name);
-    const std::string translated = object ? textOf(*object, keyOf(to)) : "";
+Result<std::string> translateName(std::string_view name, NameForm from, NameForm to,
+                                  const Wait& wait) {
+    const Waiting waiting(wait);
+    PretendedDomain known;
+    auto object = findObject(known, from, name, waiting);
+    if (!object && wait.limit.count() != 0) {
+        const auto directory = readDirectory();
+        JoinedDomain domain;
+        if (directory && isLearned(*directory))
+            object = findObject(domain, from, name, waiting);
+    }
+    if (!object)
+        return Failure{object.code()};
+    const std::string translated = textOf(*object, keys.at(size_t(to)));
     return translated.empty() ? Result<std::string>(Failure{unknownName}) : translated;
 }
 
-Result<std::string> computerDistinguishedName() {
+Result<std::vector<std::string>> directoryFact(DirectoryFact fact) {
+    constexpr std::array names = {"domain",       "dnsName",  "forest",   "trees",
+                                  "servers",      "site",     "isNative", "pdc",
+                                  "schemaMaster", "computer", "user"};
     const auto directory = readDirectory();
-    return directory ? textOf(*directory, "computer")
-                     : Result<std::string>(Failure{directory.code()});
+    if (!directory)
+        return Failure{directory.code()};
+    const json value = directory->value(names.at(size_t(fact)), json());
+    std::vector<std::string> texts;
+    for (const json& each : value.is_array() ? value : json::array({value})) {
+        if (each.is_null())
+            return Failure{unknownName};
+        texts.push_back(each.is_string() ? each.get<std::string>() : each.dump());
+    }
+    return texts.empty() ? Result<std::vector<std::string>>(Failure{unknownName}) : texts;
 }
 
-Result<std::string> domainDnsName() {
+Result<std::string> siteOfServer(std::string_view server) {
     const auto directory = readDirectory();
-    return directory ? textOf(*directory, "dnsName")
-                     : Result<std::string>(Failure{directory.code()});
+    if (!directory)
+        return Failure{directory.code()};
+    const std::string site = textOf(directory->value("sites", json::object()), server);
+    return site.empty() ? Result<std::string>(Failure{unknownName}) : site;
+}
+
+bool isDirectoryToLearn() {
+    const auto directory = readDirectory();
+    return directory ? isLearned(*directory) : JoinedDomain::exists();
+}
+
+ErrorCode learnDirectory(const Wait& wait) {
+    const auto directory = readDirectory();
+    if (directory && !isLearned(*directory))
+        return Error::None;
+    constexpr ErrorCode noDomain = asResult(Error::AccountUnknown);  // the keys are for others
+    auto facts =
+        JoinedDomain::exists() ? JoinedDomain().facts(wait) : Result<json>(Failure{noDomain});
+    if (facts.code() == noDomain) {
+        unlink(directoryPath().c_str());
+        return Error::None;
+    }
+    if (!facts)
+        return facts.code();
+    (*facts)["isLearned"] = true;
+    const ErrorCode error = replaceFile(directoryPath(), facts->dump(), AccessRule::localUsers());
+    return error ? asResult(error) : error;
 }
 
 }  // namespace host

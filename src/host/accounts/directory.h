@@ -3,6 +3,7 @@
 #include <memory>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "host/error.h"
 #include "host/wait.h"
@@ -10,7 +11,10 @@
 // Accounts as a directory service offers them, local ones and those of the domain. Failures have
 // the form of asResult().
 //
-// The domain is what directory.json in the machine root tells of it:
+// A machine that has joined a domain asks that, which may take the whole time that a call is given.
+// What the domain and this machine are called there stands in directory.json in the machine root,
+// where it is told at once. learnDirectory() keeps that; it leaves one alone that somebody has
+// written to pretend a domain:
 //
 //     {"domain": "CORP", "dnsName": "corp.example", "servers": ["dc1"],
 //      "computer": "CN=PC7,DC=corp,DC=example",
@@ -28,11 +32,10 @@ class DirectoryUser {
 public:
     virtual ~DirectoryUser() = default;
 
-    // The waits are for other programs that are changing accounts.
     virtual ErrorCode setPassword(std::u16string_view password, const Wait& wait) = 0;
     virtual Result<bool> isLocked() = 0;
-    // "userAccountControl" holds AccountFlags, "distinguishedName" what it says. A changed property
-    // takes effect with commit().
+    // "userAccountControl" holds AccountFlags, "distinguishedName" what it says. That the first
+    // loses LockedOut takes effect with commit().
     virtual Result<std::string> property(std::string_view name) = 0;
     virtual ErrorCode setProperty(std::string_view name, std::string_view value) = 0;
     virtual ErrorCode commit(const Wait& wait) = 0;
@@ -40,15 +43,37 @@ public:
 
 // "WinNT://localhost/alice,user" is a local account. "LDAP://" stands before an optional server
 // with "/" and before a distinguished name, "<GUID=...>" or "<SID=...>".
-Result<std::unique_ptr<DirectoryUser>> openUser(std::string_view path, const Logon* logon);
+Result<std::unique_ptr<DirectoryUser>> openUser(std::string_view path, const Logon* logon,
+                                                const Wait& wait);
 
 enum class NameForm { DistinguishedName, Canonical, Account, Guid, Principal, Service, Any };
 
 // Before a translation: whether a server, or any of a domain, answers.
-ErrorCode reachDirectory(std::string_view target, bool isServer);
-Result<std::string> translateName(std::string_view name, NameForm from, NameForm to);
+ErrorCode reachDirectory(std::string_view target, bool isServer, const Wait& wait);
+// With a limit of 0 it knows only the names of this machine and its domain.
+Result<std::string> translateName(std::string_view name, NameForm from, NameForm to,
+                                  const Wait& wait = {std::chrono::milliseconds(0)});
 
-Result<std::string> computerDistinguishedName();
-Result<std::string> domainDnsName();
+// Each with one text or more, at once. Some may be missing (NotInDirectory).
+enum class DirectoryFact {
+    Domain,    // "CORP"
+    DnsName,   // "corp.example"
+    Forest,    // its DNS name
+    Trees,     // their DNS names
+    Servers,   // of the domain
+    Site,      // where this machine is
+    IsNative,  // "true" or "false": whether all servers are newer than those of NT
+    Pdc,       // the distinguished names of those that have these roles
+    SchemaMaster,
+    Computer,  // the distinguished names of this machine and of its user
+    User,
+};
+Result<std::vector<std::string>> directoryFact(DirectoryFact fact);
+Result<std::string> siteOfServer(std::string_view server);
+
+// Whether learnDirectory() has something to do: it asks the domain that this machine has joined, or
+// forgets the one that it has left.
+bool isDirectoryToLearn();
+ErrorCode learnDirectory(const Wait& wait);
 
 }  // namespace host

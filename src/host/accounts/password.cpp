@@ -12,9 +12,12 @@
 namespace host {
 namespace {
 
+std::u16string_view withoutEnd(std::u16string_view password) {
+    return password.substr(0, password.find(u'\0'));
+}
+
 // crypt() of the C library, with everything that it saw wiped afterwards.
 std::string hashOf(std::u16string_view password, const char* setting) {
-    password = password.substr(0, password.find(u'\0'));
     struct Secrets {
         std::string text;
         crypt_data work{};
@@ -33,7 +36,14 @@ std::string hashOf(std::u16string_view password, const char* setting) {
 
 }  // namespace
 
+bool canBeTyped(std::u16string_view password) {
+    return withoutEnd(password).find_first_of(u"\n\r\x7F") == password.npos;
+}
+
 Result<std::string> passwordHash(std::u16string_view password) try {
+    password = withoutEnd(password);
+    if (!canBeTyped(password))
+        return Failure{Error::BadParameter};
     char setting[CRYPT_GENSALT_OUTPUT_SIZE];
     if (!crypt_gensalt_rn(nullptr, 0, nullptr, 0, setting, sizeof setting))
         return Failure{fromErrno(errno)};
@@ -44,7 +54,7 @@ Result<std::string> passwordHash(std::u16string_view password) try {
 }
 
 bool isPassword(std::u16string_view password, const std::string& hash) try {
-    return !hash.empty() && hashOf(password, hash.c_str()) == hash;
+    return !hash.empty() && hashOf(withoutEnd(password), hash.c_str()) == hash;
 } catch (const utf8::exception&) {
     return false;
 }

@@ -29,4 +29,12 @@ inline void useAccounts(TestHost& machine, const std::vector<TestAccount>& accou
     machine.system("/etc/group", groups);
 }
 
+// Where pam_faillock counts the log-ons that have failed.
+inline std::string failuresOf(const TestHost& machine, const std::string& name) {
+    return machine.path() + "system/var/run/faillock/" + name;
+}
+inline void lockOut(TestHost& machine, const std::string& name) {
+    machine.system("/var/run/faillock/" + name, std::string(3 * 64, 'x'));
+}
+
 }  // namespace host

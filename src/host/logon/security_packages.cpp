@@ -86,6 +86,8 @@ Status statusOf(OM_uint32 major, OM_uint32 minor) {
             return SEC_E_NO_AUTHENTICATING_AUTHORITY;
         case KRB5KDC_ERR_C_PRINCIPAL_UNKNOWN:
         case KRB5KDC_ERR_PREAUTH_FAILED:
+        case KRB5KDC_ERR_CLIENT_REVOKED:
+        case KRB5KDC_ERR_KEY_EXP:
         case KRB5KRB_AP_ERR_BAD_INTEGRITY:
             return SEC_E_LOGON_DENIED;
         case KRB5KDC_ERR_S_PRINCIPAL_UNKNOWN:
@@ -287,14 +289,17 @@ Status acceptContext(const Credential& credential, std::unique_ptr<Context>& con
     gss_ctx_id_t& handle = context ? static_cast<GssContext&>(*context).handle : made->handle;
     gss_buffer_desc inputBuffer = bufferOf(input);
     Buffer output;
+    auto delegated = std::make_unique<GssCredential>();
     OM_uint32 minor;
     const OM_uint32 major = gss_accept_sec_context(
         &minor, &handle, handleOf(credential), &inputBuffer, GSS_C_NO_CHANNEL_BINDINGS, nullptr,
-        nullptr, &output, &step.services, &step.lifetime, nullptr);
+        nullptr, &output, &step.services, &step.lifetime, &delegated->handle);
     if (GSS_ERROR(major))
         return statusOf(major, minor);
     if (!context)
         context = std::move(made);
+    if (delegated->handle != GSS_C_NO_CREDENTIAL)
+        step.delegated = std::move(delegated);
     step.token = view(output);
     return statusOf(major, minor);
 }

@@ -69,6 +69,8 @@ struct Step {
     std::string token;      // for the peer, if not empty
     uint32_t services = 0;  // granted
     uint32_t lifetime = 0;  // of the context, in seconds
+    // The initiator's own, for an acceptor to whom he lends it.
+    std::unique_ptr<Credential> delegated = {};
 };
 
 struct ClearMessage {

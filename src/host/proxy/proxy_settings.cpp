@@ -74,7 +74,7 @@ std::vector<std::string> pacCandidates() {
             continue;
         urls.resize(leased);  // the last such line counts
         while (words >> word) {
-            if (word != ".")
+            if (word != "." && word != "local")  // there any neighbour may answer
                 urls.push_back("http://wpad." + word + "/wpad.dat");
         }
     }

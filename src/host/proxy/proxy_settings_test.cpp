@@ -44,7 +44,7 @@ TEST(ProxySettings, placesOfTheNetworksScript) {
     host::TestHost machine;
     EXPECT_TRUE(host::pacCandidates().empty());
     machine.system("/etc/resolv.conf",
-                   "domain old\nnameserver 10.0.0.1\nsearch a.example b.example\n");
+                   "domain old\nnameserver 10.0.0.1\nsearch a.example local b.example\n");
     EXPECT_EQ(host::pacCandidates(), (std::vector<std::string>{"http://wpad.a.example/wpad.dat",
                                                                "http://wpad.b.example/wpad.dat"}));
 }

@@ -1,7 +1,7 @@
 // harlen-services
 //
-// Without arguments it runs the services of this host root, until it is asked to end by SIGTERM.
-// With a command it registers and controls them.
+// It runs the services of this host root, until it is asked to end by SIGTERM, or registers and
+// controls them.
 
 #include <malloc.h>
 #include <unistd.h>
@@ -16,6 +16,7 @@
 #include "host/memory.h"
 #include "host/root.h"
 #include "host/service/console_watch.h"
+#include "host/service/record.h"
 #include "host/service/supervisor.h"
 
 namespace {
@@ -26,6 +27,7 @@ using Arguments = std::vector<std::string>;
 
 constexpr auto usage =
     "harlen-services                                    runs all services, until SIGTERM\n"
+    "harlen-services run NAME                           the same, unless NAME isn't registered\n"
     "harlen-services install NAME PROGRAM ARGUMENT...   registers one, to run from the next start\n"
     "harlen-services start NAME\n"
     "harlen-services stop NAME\n"
@@ -135,9 +137,20 @@ int uninstall(const std::string& name) {
     return stop(name) == Error::ServiceSilent ? tell(Error::ServiceSilent) : 0;
 }
 
+// Whoever looks at the machine should see when what it is there for has been lost.
+int superviseWith(const std::string& name) {
+    if (readRecord(name).code() != Error::ServiceUnknown)
+        return supervise();
+    std::cerr << "harlen-services: " << name
+              << " isn't registered on this machine any more. Install it again.\n";
+    return 2;
+}
+
 int obey(const std::string& command, const std::string& name, const Arguments& rest) {
     if (command == "install" && !rest.empty())
         return install(name, rest);
+    if (command == "run")
+        return superviseWith(name);
     if (command == "start")
         return tell(startService(name));
     if (command == "stop")

@@ -11,6 +11,7 @@
 #include <future>
 #include <thread>
 
+#include "host/files.h"
 #include "host/process.h"
 #include "host/testing.h"
 
@@ -25,7 +26,7 @@ namespace {
 
 // --- This program as the service: it writes down what it hears.
 
-constexpr uint32_t endAsFailed = 200, endUnasked = 201;
+constexpr uint32_t endAsFailed = 200, endUnasked = 201, crashWhenStopped = 202;
 
 void write(const std::string& line) {
     std::ofstream(getenv("HARLEN_HOST_ROOT") + std::string("heard"), std::ios::app) << line + "\n";
@@ -33,6 +34,7 @@ void write(const std::string& line) {
 
 int serve() {
     std::promise<uint32_t> end;
+    bool isToCrash = false;
     const host::ErrorCode error = host::runService(
         [&](const auto& arguments) {
             host::reportStatus({ServiceState::Running, host::Accepts::SessionChange});
@@ -44,6 +46,9 @@ int serve() {
                   std::to_string(control.eventType) + " " + std::to_string(control.eventData));
             if (control.code == endUnasked)
                 _exit(0);
+            if (control.code == ServiceControl::Stop && isToCrash)
+                raise(SIGKILL);
+            isToCrash |= control.code == crashWhenStopped;
             if (control.code == ServiceControl::Stop || control.code == endAsFailed)
                 end.set_value(control.code == endAsFailed ? 7 : 0);
         });
@@ -151,6 +156,27 @@ TEST_F(Service, isStartedAgainWhenItFails) {
     EXPECT_EQ(host::controlService("agent", ServiceControl::Stop), Error::ServiceNotRunning);
 }
 
+TEST_F(Service, staysDownWhenItCrashesWhileItStops) {
+    create({1h});
+    startSupervisor();
+    ASSERT_TRUE(hears("}\n"));
+    host::controlService("agent", crashWhenStopped);
+    host::controlService("agent", ServiceControl::Stop);
+    EXPECT_EQ(host::waitForStop("agent", {30s})->exitCode, 128u + SIGKILL);
+    EXPECT_EQ(host::controlService("agent", ServiceControl::Stop), Error::ServiceNotRunning)
+        << "it waits for its next start";
+}
+
+TEST_F(Service, isStartedAgainWhileItsRecordCantBeRead) {
+    create({20ms});
+    startSupervisor();
+    const auto start = "start{ \"agent\" }\n";
+    ASSERT_TRUE(hears(start));
+    host::replaceFile(m_machine.path() + "services/agent.json", "{dam");
+    ::kill(host::childrenOf(m_supervisor).front(), SIGKILL);
+    EXPECT_TRUE(hears(start + std::string(start)));
+}
+
 TEST_F(Service, deletedOneGoesWhenItHasStopped) {
     create();
     startSupervisor();
@@ -215,6 +241,7 @@ TEST_F(Service, isControlledFromAShell) {
         const auto output = host::run(words);
         return std::to_string(output->exitCode) + " " + output->text;
     };
+    EXPECT_EQ(say({"run", "agent"}), "2 ");
     EXPECT_EQ(say({"install", "agent", *host::programOf(getpid()), "--service"}), "0 ");
     EXPECT_EQ(say({"install", "agent", "other"}), "1 ");
     startSupervisor();

@@ -1,6 +1,7 @@
 #include "host/service/supervisor.h"
 
 #include <algorithm>
+#include <cstring>
 #include <iostream>
 #include <thread>
 
@@ -38,15 +39,22 @@ bool isRunning(const ServiceStatus& status) {
     return status.state != ServiceState::Stopped;
 }
 
+// "139 (SIGSEGV)" after a crash, also one that the process has reported itself.
+std::string describeExit(uint32_t code) {
+    const char* const signal = code > 128 ? sigabbrev_np(int(code - 128)) : nullptr;
+    return std::to_string(code) + (signal ? " (SIG" + std::string(signal) + ")" : "");
+}
+
 }  // namespace
 
 void Supervisor::startAll() {
     const Lock lock(m_mutex);
     for (const std::string& name : recordedServices()) {
         forgetIfDeleted(name);  // it ended together with the last supervisor
-        if (!isServiceInstalled(name))
+        Service& service = m_services[name];
+        service.name = name;
+        if (readSettings(service) == Error::ServiceUnknown)
             continue;
-        Service& service = serviceOf(json{{"service", name}});
         watch(service);
         launch(service);
     }
@@ -195,6 +203,18 @@ json Supervisor::handled(const json&, const Client& client) {
     return json::object();
 }
 
+// While the disk doesn't give them, the last ones hold. ServiceUnknown: it has none any more.
+ErrorCode Supervisor::readSettings(Service& service) {
+    const auto record = readRecord(service.name);
+    if (record && record->isDeleted)
+        return Error::ServiceUnknown;
+    if (record)
+        service.settings = record->settings;
+    else if (record.code() == Error::ServiceUnknown || service.settings.command.empty())
+        return record.code();
+    return Error::None;
+}
+
 Supervisor::Service& Supervisor::serviceOf(const json& question) {
     const std::string name = question.at("service");
     check(readRecord(name).code());
@@ -215,10 +235,11 @@ Supervisor::Service& Supervisor::serviceOf(const Client& client) {
 }
 
 ErrorCode Supervisor::launch(Service& service, const std::vector<std::string>& arguments) {
-    const auto record = readRecord(service.name);
-    if (m_isEnding || !record)
-        return m_isEnding ? ErrorCode(Error::NoSupervisor) : record.code();
-    const auto process = startProcess(record->settings.command);
+    if (m_isEnding)
+        return Error::NoSupervisor;
+    if (const ErrorCode error = readSettings(service))
+        return error;
+    const auto process = startProcess(service.settings.command);
     if (!process) {
         note(service.name, "can't start: " + errorText(process.code()));
         return process.code();
@@ -229,7 +250,7 @@ ErrorCode Supervisor::launch(Service& service, const std::vector<std::string>& a
     service.arguments.insert(service.arguments.end(), arguments.begin(), arguments.end());
     service.hasAnswered = false;
     service.told = service.handled = 0;
-    service.awaitsRestart = false;
+    service.awaitsRestart = service.isToldToStop = false;
     m_changed.notify_all();
     return Error::None;
 }
@@ -238,6 +259,8 @@ ErrorCode Supervisor::tell(Service& service, const ServiceControl& control) {
     if (!service.controls || !isRunning(service.status))
         return Error::ServiceNotRunning;
     ++service.told;
+    service.isToldToStop |=
+        control.code == ServiceControl::Stop || control.code == ServiceControl::Shutdown;
     return service.controls->say(control);
 }
 
@@ -278,19 +301,22 @@ bool Supervisor::waitForFailure(Service& service, Lock& lock) {
     service.controls.reset();
     if (hasFailed) {
         const uint32_t code = exitCode ? *exitCode : exitCode.code();
-        note(service.name, "has ended without being stopped, exit code " + std::to_string(code));
+        note(service.name,
+             "has ended " +
+                 std::string(service.isToldToStop ? "while it stopped" : "without being stopped") +
+                 ", exit code " + describeExit(code));
         service.status = {.exitCode = code};
     }
     m_changed.notify_all();
-    return hasFailed;
+    return hasFailed && !service.isToldToStop;
 }
 
 // False: it is to stay as it is.
 bool Supervisor::waitForRestart(Service& service, Lock& lock) {
-    const auto record = readRecord(service.name);
-    if (m_isEnding || !record || record->isDeleted || record->settings.restartDelays.empty())
+    const ServiceSettings& settings = service.settings;
+    if (m_isEnding || readSettings(service) == Error::ServiceUnknown ||
+        settings.restartDelays.empty())
         return false;
-    const ServiceSettings& settings = record->settings;
     const auto now = monotonicTime();
     if (now - service.lastFailure >= settings.resetPeriod)
         service.failures = 0;

@@ -31,11 +31,13 @@ public:
 private:
     struct Service {
         std::string name;
-        pid_t process = 0;  // 0: none
+        ServiceSettings settings{.restartDelays = {std::chrono::seconds(5)}};  // as last read
+        pid_t process = 0;                                                     // 0: none
         ServiceStatus status;
         std::vector<std::string> arguments;
         bool isWatched = false;  // has its thread
         bool awaitsRestart = false;
+        bool isToldToStop = false;
 
         // Once the process has said that it is a service.
         AbortFlag hasAnswered = false;
@@ -61,6 +63,7 @@ private:
     Json replyTo(const Json& question, const Client& client);
 
     // With the lock held.
+    static ErrorCode readSettings(Service& service);
     Service& serviceOf(const Json& question);
     Service& serviceOf(const Client& client);
     ErrorCode launch(Service& service, const std::vector<std::string>& arguments = {});

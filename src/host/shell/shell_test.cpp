@@ -1,4 +1,4 @@
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 #include <unistd.h>
 
 #include <cstdlib>
@@ -6,6 +6,7 @@
 #include <fstream>
 #include <thread>
 
+#include "host/shell/browser.h"
 #include "host/shell/shortcuts.h"
 #include "host/shell/task.h"
 #include "host/testing.h"
@@ -13,6 +14,7 @@
 
 using namespace std::literals;
 using host::Error;
+using testing::ElementsAre;
 namespace fs = std::filesystem;
 
 namespace {
@@ -49,10 +51,10 @@ TEST_F(Shell, shortcutsCantSayMoreThanTheyShould) {
     const host::ShortcutPlace desktop{true, true, {}}, menu;
     EXPECT_EQ(
         host::createShortcut("Help\nExec=evil", "/a b.png", {"/a b", "50% \"x\" \\"}, desktop), 0u);
-    EXPECT_EQ(read("desktop/Help\nExec=evil.desktop"),
+    EXPECT_EQ(read("desktop/harlen-Help\nExec=evil.desktop"),
               "[Desktop Entry]\nType=Application\nName=Help\\nExec=evil\nIcon=/a b.png\n"
               "Exec=\"/a b\" \"50%% \\\\\"x\\\\\" \\\\\\\\\"\n");
-    EXPECT_EQ(access(path("desktop/Help\nExec=evil.desktop").c_str(), X_OK), 0);
+    EXPECT_EQ(access(path("desktop/harlen-Help\nExec=evil.desktop").c_str(), X_OK), 0);
     EXPECT_EQ(host::removeShortcut("Help\nExec=evil", desktop), 0u);
     EXPECT_TRUE(fs::is_empty(path("desktop")));
 
@@ -62,7 +64,25 @@ TEST_F(Shell, shortcutsCantSayMoreThanTheyShould) {
     }
     EXPECT_EQ(host::createShortcut("x", "", {"/a"}, {false, false, "../.."}), Error::BadName);
     EXPECT_EQ(host::createShortcut("x", "", {"/a"}, {false, false, "Vendor"}), 0u);
-    EXPECT_TRUE(fs::exists(path("data/applications/Vendor/x.desktop")));
+    EXPECT_TRUE(fs::exists(path("data/applications/Vendor/harlen-x.desktop")));
+}
+
+TEST_F(Shell, shortcutsLeaveThoseOfOthersAlone) {
+    const host::ShortcutPlace menu;
+    const std::string others = path("data/applications/Help.desktop");
+    fs::create_directories(path("data/applications"));
+    std::ofstream(others) << "[Desktop Entry]\nExec=\"/company/help\"\n";
+    EXPECT_EQ(host::createShortcut("Help", "", {"/a"}, menu), 0u);
+    EXPECT_EQ(host::removeShortcut("Help", menu), 0u);
+    EXPECT_EQ(host::removeShortcut("Help", menu), Error::NotFound);
+    EXPECT_TRUE(fs::exists(others));
+
+    // As earlier versions named ours.
+    std::ofstream(others) << "[Desktop Entry]\nExec=\""
+                          << fs::read_symlink("/proc/self/exe").string()
+                          << "\" \"--callback-button\"\n";
+    EXPECT_EQ(host::removeShortcut("Help", menu), 0u);
+    EXPECT_FALSE(fs::exists(others));
 }
 
 TEST_F(Shell, whatIsOnTheDesktopOfAllUsersIsOnEachOnes) {
@@ -72,7 +92,7 @@ TEST_F(Shell, whatIsOnTheDesktopOfAllUsersIsOnEachOnes) {
     fs::create_directories(path("home/Desktop"));
     for (const char* folder : {"home", "home/Desktop"})
         ASSERT_EQ(chown(path(folder).c_str(), user.uid, user.gid), 0);
-    std::ofstream(path("home/Desktop/Mine.desktop")) << "mine";
+    std::ofstream(path("home/Desktop/harlen-Mine.desktop")) << "mine";
 
     const host::ShortcutPlace desktop{true, true, {}};
     for (const char* title : {"Help", "Mine"})
@@ -82,13 +102,13 @@ TEST_F(Shell, whatIsOnTheDesktopOfAllUsersIsOnEachOnes) {
         host::followSharedDesktop();
     };
     follow();
-    EXPECT_EQ(read("home/Desktop/Help.desktop"), read("desktop/Help.desktop"));
-    EXPECT_EQ(read("home/Desktop/Mine.desktop"), "mine");
+    EXPECT_EQ(read("home/Desktop/harlen-Help.desktop"), read("desktop/harlen-Help.desktop"));
+    EXPECT_EQ(read("home/Desktop/harlen-Mine.desktop"), "mine");
 
     fs::remove_all(path("desktop"));
     follow();
-    EXPECT_FALSE(fs::is_symlink(path("home/Desktop/Help.desktop")));
-    EXPECT_EQ(read("home/Desktop/Mine.desktop"), "mine");
+    EXPECT_FALSE(fs::is_symlink(path("home/Desktop/harlen-Help.desktop")));
+    EXPECT_EQ(read("home/Desktop/harlen-Mine.desktop"), "mine");
 }
 
 TEST_F(Shell, linksAreOpenedByWhoRegisteredTheirScheme) {
@@ -121,6 +141,23 @@ TEST_F(Shell, programsStartAndTheRestIsOpened) {
     EXPECT_EQ(told(), "https://example.test/a b.");
     EXPECT_EQ(host::openTarget("--version").code(), Error::NotFound);
     fs::current_path("/");
+}
+
+TEST_F(Shell, opensLinksWithTheBrowserThatTheUserHasChosen) {
+    std::ofstream(path("bin/xdg-mime")) << "#!/bin/sh\n[ \"$*\" != 'query default "
+                                           "x-scheme-handler/https' ] || echo web.desktop\n";
+    fs::permissions(path("bin/xdg-mime"), fs::perms(0755));
+    m_machine.system("/usr/share/applications/web.desktop",
+                     "[Desktop Entry]\nName=Web\nExec=\"/opt/my web\" --name=100%% %i @@u %u @@\n"
+                     "[Desktop Action new]\nExec=other\n");
+    EXPECT_THAT(host::browserCommand("HTTPS://a.test/?b c"),
+                ElementsAre("/opt/my web", "--name=100%", "@@u", "HTTPS://a.test/?b c", "@@"));
+    EXPECT_THAT(host::browserCommand("ftp://a.test/"), ElementsAre());
+
+    m_machine.system("/usr/bin/x-www-browser", "");
+    fs::permissions(path("system/usr/bin/x-www-browser"), fs::perms(0755));
+    EXPECT_THAT(host::browserCommand("ftp://a.test/"),
+                ElementsAre(path("system/usr/bin/x-www-browser"), "ftp://a.test/"));
 }
 
 TEST_F(Shell, tasksRunInTheirUsersSession) {

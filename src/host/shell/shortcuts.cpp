@@ -6,6 +6,7 @@
 #include <cerrno>
 #include <cstdlib>
 #include <filesystem>
+#include <limits>
 
 #include "host/files.h"
 #include "host/process.h"
@@ -79,15 +80,17 @@ std::string sharedDesktop() {
     return machineRoot() + "desktop/";
 }
 
+std::string folderOf(const ShortcutPlace& place) {
+    if (place.isDesktop)
+        return place.isForAllUsers ? sharedDesktop() : folder(Folder::Desktop);
+    return menu(place.isForAllUsers) + (place.folder.empty() ? "" : place.folder + "/");
+}
+
+// Others may have entries of the same title there.
 Result<std::string> pathOf(std::string_view title, const ShortcutPlace& place) {
     if (!isFileName(title) || (!place.folder.empty() && !isFileName(place.folder)))
         return Failure{Error::BadName};
-    std::string path;
-    if (!place.isDesktop)
-        path = menu(place.isForAllUsers) + (place.folder.empty() ? "" : place.folder + "/");
-    else
-        path = place.isForAllUsers ? sharedDesktop() : folder(Folder::Desktop);
-    return path.append(title).append(".desktop");
+    return folderOf(place).append("harlen-").append(title).append(".desktop");
 }
 
 void linkSharedDesktop() {
@@ -108,6 +111,8 @@ void linkSharedDesktop() {
 ErrorCode write(const std::string& path, const std::string& entry) {
     std::error_code error;
     fs::create_directories(fs::path(path).parent_path(), error);
+    if (fs::is_symlink(path, error))  // to the one for all users
+        fs::remove(path, error);
     return replaceFile(path, "[Desktop Entry]\nType=Application\n" + entry,
                        AccessRule::localUsers());
 }
@@ -148,7 +153,18 @@ ErrorCode createShortcut(std::string_view title, std::string_view icon, const Ar
 
 ErrorCode removeShortcut(std::string_view title, const ShortcutPlace& place) {
     const auto path = pathOf(title, place);
-    return path ? remove(*path) : path.code();
+    if (!path)
+        return path.code();
+    const ErrorCode error = remove(*path);
+    if (error != Error::NotFound)
+        return error;
+    // Earlier versions named the file by the title alone.
+    const std::string earlier = folderOf(place).append(title).append(".desktop");
+    const auto entry = readFile(earlier, 0, 1 << 20);
+    const auto program = programOf(getpid());
+    const bool isOurs = entry && program &&
+                        entry->find("\nExec=" + escaped(commandLine({*program}))) != entry->npos;
+    return isOurs ? remove(earlier) : error;
 }
 
 void followSharedDesktop() {
@@ -161,7 +177,7 @@ void followSharedDesktop() {
 }
 
 void clearHomes() {
-    for (const User& user : recentUsers()) {
+    for (const User& user : recentUsers(std::numeric_limits<size_t>::max())) {
         const ActingAs him(user);
         linkSharedDesktop();
         tidyUserRoot();
@@ -206,7 +222,7 @@ Result<pid_t> openTarget(std::string_view target, const Arguments& arguments) {
     }
     if (name.starts_with('-') && !isFile)
         return Failure{Error::NotFound};
-    const auto opener = startDetached({browser, path});
+    const auto opener = startDetached({"xdg-open", path});
     return opener.code() == Error::NotFound ? Failure{Error::NoProgramForTarget} : opener;
 }
 

@@ -42,7 +42,4 @@ ErrorCode removeUrlScheme(std::string_view scheme, bool isForAllUsers);
 // kind. NoProgramForTarget: nothing here knows such choices.
 Result<pid_t> openTarget(std::string_view target, const std::vector<std::string>& arguments = {});
 
-// The program that opens links as the user has chosen.
-inline constexpr auto browser = "xdg-open";
-
 }  // namespace host

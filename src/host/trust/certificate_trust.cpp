@@ -4,6 +4,7 @@
 
 #include "host/root.h"
 #include "host/trust/certificate_chain.h"
+#include "host/trust/fetched.h"
 
 namespace host {
 
@@ -37,21 +38,39 @@ int excuseMissingList(int valid, X509_STORE_CTX* context) {
     return 1;
 }
 
-void lookUpRevoked(X509_STORE& store, X509_STORE_CTX_verify_cb judge) {
+void addLists(X509_STORE& store, const STACK_OF(X509) & chain, const Fetch& fetch) {
     addFolder(store, machineRoot() + "trust/revoked");
-    X509_STORE_set_flags(&store, X509_V_FLAG_CRL_CHECK | X509_V_FLAG_CRL_CHECK_ALL);
-    X509_STORE_set_verify_cb(&store, judge);
+    for (int i = 0; fetch && i + 1 < sk_X509_num(&chain); ++i) {
+        for (const RevocationList& list : listsFor(*sk_X509_value(&chain, i), fetch))
+            X509_STORE_add_crl(&store, list.get());
+    }
 }
 
-ErrorCode check(const ChainQuestion& question, X509_STORE& trusted) {
+// The same with the intermediate certificates that are missing.
+ChainAnswer completeChain(X509_STORE& trusted, X509* certificate, STACK_OF(X509) * others,
+                          const Fetch& fetch, openssl::Certificates& chain) {
+    ChainAnswer answer = verifyChain(trusted, certificate, others, &chain);
+    constexpr int most = 4;
+    for (int i = 0; fetch && chain && answer.code == Error::RootUntrusted && i < most; ++i) {
+        const X509* const last = sk_X509_value(chain.get(), sk_X509_num(chain.get()) - 1);
+        Certificate issuer = issuerOf(*last, fetch);
+        if (!issuer || !sk_X509_push(others, issuer.get()))
+            break;
+        issuer.release();
+        answer = verifyChain(trusted, certificate, others, &chain);
+    }
+    return answer;
+}
+
+ChainAnswer check(const ChainQuestion& question, X509_STORE& trusted) {
     const Certificate certificate = certificateOf(question.certificate);
     if (!certificate)
-        return Error::RootUntrusted;
+        return {Error::RootUntrusted};
     const openssl::Certificates others(sk_X509_new_null());
     for (const std::string& bytes : question.intermediates) {
         Certificate other = certificateOf(bytes);
         if (!other || !sk_X509_push(others.get(), other.get()))
-            return Error::RootUntrusted;
+            return {Error::RootUntrusted};
         other.release();
     }
 
@@ -60,34 +79,39 @@ ErrorCode check(const ChainQuestion& question, X509_STORE& trusted) {
     X509_VERIFY_PARAM* parameters = X509_STORE_get0_param(&trusted);
     X509_STORE_set_purpose(&trusted, X509_PURPOSE_SSL_SERVER);
     if (question.hostName && !expectName(parameters, *question.hostName))
-        return Error::NameMismatch;
-    if (question.checkRevocation)
-        lookUpRevoked(trusted, excuseRootWithoutList);
+        return {Error::NameMismatch};
+
+    openssl::Certificates chain;
+    const ChainAnswer answer =
+        completeChain(trusted, certificate.get(), others.get(), question.fetch, chain);
+    if (!answer.isTrusted() || question.revocation == Revocation::Ignored)
+        return answer;
+    addLists(trusted, *chain, question.fetch);
+    X509_STORE_set_flags(&trusted, X509_V_FLAG_CRL_CHECK | X509_V_FLAG_CRL_CHECK_ALL);
+    X509_STORE_set_verify_cb(&trusted, question.revocation == Revocation::Heeded
+                                           ? excuseMissingList
+                                           : excuseRootWithoutList);
     return verifyChain(trusted, certificate.get(), others.get());
 }
 
 }  // namespace
 
-ErrorCode checkChain(const ChainQuestion& question) {
+ChainAnswer checkChain(const ChainQuestion& question) {
     const openssl::ErrorScope errors;
     const CertificateStore roots(X509_STORE_new());
     addFile(*roots, systemPath("/etc/ssl/certs/ca-certificates.crt"));
     return check(question, *roots);
 }
 
-ErrorCode checkChain(const ChainQuestion& question, const std::vector<std::string>& trusted) {
+ChainAnswer checkChain(const ChainQuestion& question, const std::vector<std::string>& trusted) {
     const openssl::ErrorScope errors;
     const CertificateStore store(X509_STORE_new());
     X509_STORE_set_flags(store.get(), X509_V_FLAG_PARTIAL_CHAIN);
     for (const std::string& bytes : trusted) {
         if (!X509_STORE_add_cert(store.get(), certificateOf(bytes).get()))
-            return Error::RootUntrusted;
+            return {Error::RootUntrusted};
     }
     return check(question, *store);
-}
-
-void refuseRevoked(X509_STORE& store) {
-    lookUpRevoked(store, excuseMissingList);
 }
 
 }  // namespace host

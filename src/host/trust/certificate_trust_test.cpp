@@ -2,12 +2,14 @@
 
 #include <gtest/gtest.h>
 
+#include <map>
+
 #include "host/clock.h"
 #include "host/openssl.h"
 #include "host/test_certificates.h"
 
-using host::checkChain;
 using host::Error;
+using host::Revocation;
 using namespace std::chrono_literals;
 
 namespace {
@@ -26,6 +28,13 @@ protected:
     ~CertificateTrust() override { EXPECT_EQ(ERR_peek_error(), 0u); }
 
     std::string der(const std::string& name) const { return m_certificates.der(name); }
+    static host::ErrorCode checkChain(const host::ChainQuestion& question) {
+        return host::checkChain(question).code;
+    }
+    static host::ErrorCode checkChain(const host::ChainQuestion& question,
+                                      const std::vector<std::string>& trusted) {
+        return host::checkChain(question, trusted).code;
+    }
 
     host::TestHost m_machine;
     host::TestCertificates m_certificates{m_machine};
@@ -44,7 +53,9 @@ TEST_F(CertificateTrust, restsOnTheMachinesRoots) {
     EXPECT_EQ(checkChain(server), Error::Expired);
     host::shiftClocks(-32 * 24h, 0s);
     EXPECT_EQ(checkChain(server), Error::Expired);
-    EXPECT_EQ(checkChain({der("server"), {der("middle")}, "pc.example.com", false, true}), 0u);
+    EXPECT_EQ(
+        checkChain({der("server"), {der("middle")}, "pc.example.com", Revocation::Ignored, true}),
+        0u);
     host::shiftClocks(24h, 0s);
 }
 
@@ -84,17 +95,57 @@ TEST_F(CertificateTrust, restsOnGivenCertificates) {
 }
 
 TEST_F(CertificateTrust, looksRevokedCertificatesUp) {
-    const host::ChainQuestion server{der("server"), {der("middle")}, {}, true};
+    const host::ChainQuestion server{der("server"), {der("middle")}, {}, Revocation::LookedUp};
     const std::vector<std::string> trusted = {der("root"), der("alone")};
 
     EXPECT_EQ(checkChain(server, trusted), Error::RevocationUnknown);
     m_certificates.listRevoked("root");
     m_certificates.listRevoked("middle");
     EXPECT_EQ(checkChain(server, trusted), 0u);
-    EXPECT_EQ(checkChain({der("alone"), {}, {}, true}, trusted), 0u);
+    EXPECT_EQ(checkChain({der("alone"), {}, {}, Revocation::LookedUp}, trusted), 0u);
 
     m_certificates.listRevoked("middle", "server");
     EXPECT_EQ(checkChain(server, trusted), Error::Revoked);
+}
+
+TEST_F(CertificateTrust, fetchesWhatCertificatesName) {
+    m_certificates.make("linked", "/CN=Linked",
+                        {authority, "crlDistributionPoints=URI:http://a.example/root"}, "root");
+    m_certificates.make("linking", "/CN=Server",
+                        {forServer, "crlDistributionPoints=URI:http://a.example/linked",
+                         "authorityInfoAccess=caIssuers;URI:http://a.example/issuer"},
+                        "linked");
+    std::map<std::string, std::string> network;
+    int requests = 0;
+    host::ChainQuestion question{der("linking"), {}, {}, Revocation::LookedUp, true};
+    question.fetch = [&](const std::string& address) {
+        ++requests;
+        return network[address.substr(address.rfind('/') + 1)];
+    };
+    const auto ask = [&] { return checkChain(question, {der("root")}); };
+
+    EXPECT_EQ(ask(), Error::RootUntrusted);
+    network["issuer"] = der("linked");
+    EXPECT_EQ(ask(), Error::RootUntrusted);
+    EXPECT_EQ(requests, 1);  // not again within a minute
+    host::shiftClocks(0s, 61s);
+    EXPECT_EQ(ask(), Error::RevocationUnknown);
+    question.revocation = Revocation::Heeded;
+    EXPECT_EQ(ask(), 0u);
+    question.revocation = Revocation::LookedUp;
+
+    network["root"] = m_certificates.takeList("root");
+    network["linked"] = m_certificates.takeList("linked");
+    host::shiftClocks(0s, 61s);
+    EXPECT_EQ(ask(), 0u);
+    EXPECT_EQ(requests, 6);
+    network["linked"] = m_certificates.takeList("linked", "linking");
+    host::shiftClocks(24h, 24h);
+    EXPECT_EQ(ask(), 0u);
+    EXPECT_EQ(requests, 6);  // the lists are still valid
+    host::shiftClocks(30 * 24h, 30 * 24h);
+    EXPECT_EQ(ask(), Error::Revoked);
+    host::shiftClocks(-31 * 24h, 0s);
 }
 
 }  // namespace

@@ -87,7 +87,7 @@ openssl::Stream streamOf(Content& content) {
 }
 
 ErrorCode checkSigner(X509_STORE& publishers, X509* signer, STACK_OF(X509) * others) {
-    if (const ErrorCode error = verifyChain(publishers, signer, others))
+    if (const ErrorCode error = verifyChain(publishers, signer, others).code)
         return error;
     // Certificates that don't say what they are for are for everything.
     const bool forPrograms = X509_get_extended_key_usage(signer) & XKU_CODE_SIGN &&
@@ -112,15 +112,19 @@ PublisherSignature checkPublisher(int file) {
     addFolder(*publishers, machineRoot() + "trust/publishers");
     const openssl::Certificates others(CMS_get1_certs(message.get()));
     const auto* signatures = CMS_get0_SignerInfos(message.get());
-    PublisherSignature result{};
+    PublisherSignature result{Error::RootUntrusted, {}};
     for (int i = 0; i < sk_CMS_SignerInfo_num(signatures); ++i) {
         X509* signer;
         CMS_SignerInfo_get0_algs(sk_CMS_SignerInfo_value(signatures, i), nullptr, &signer, nullptr,
                                  nullptr);
-        result.signers.push_back(openssl::encode(i2d_X509, signer));
-        if (result.trust == 0)
-            result.trust = checkSigner(*publishers, signer, others.get());
+        const ErrorCode error = checkSigner(*publishers, signer, others.get());
+        if (error == Error::None)
+            result.signers.push_back(openssl::encode(i2d_X509, signer));
+        else if (error != Error::RootUntrusted)
+            result.trust = error;  // of somebody known, which tells more than a stranger
     }
+    if (!result.signers.empty())
+        result.trust = Error::None;
     return result;
 }
 

@@ -11,7 +11,8 @@ namespace host {
 // Who vouches for a program or an installer. The signature stands behind the file's own bytes;
 // tools/vorla-sign puts it there.
 struct PublisherSignature {
-    // None: signed by somebody whom the certificates in `trust/publishers/` vouch for.
+    // None: signed by somebody whom the certificates in `trust/publishers/` vouch for. Others may
+    // have signed it too, as a publisher does while agents change over to his next certificate.
     //
     // Not signed:     Unreadable        the file can't be read
     //                 NotSigned         there is no signature
@@ -21,7 +22,7 @@ struct PublisherSignature {
     //                 UseMismatch       the certificate isn't for signing programs
     //                 ChainIncomplete   anything else
     ErrorCode trust;
-    std::vector<std::string> signers;  // their certificates (DER), also when they aren't trusted
+    std::vector<std::string> signers;  // certificates (DER) of those who are trusted
 };
 
 // A path may name another file when the program is started. To run what has been checked, give the

@@ -59,6 +59,30 @@ TEST_F(PublisherSignature, isThatOfTheSigningTool) {
     host::shiftClocks(-31 * 24h, 0s);
 }
 
+// For as long as some agents know only his old certificate.
+TEST_F(PublisherSignature, canHaveTheNextCertificateOfThePublisherToo) {
+    m_certificates.make("middle", "/CN=Middle", {"basicConstraints=critical,CA:TRUE"}, "root");
+    m_certificates.make("next", "/O=Org", {"extendedKeyUsage=codeSigning"}, "middle");
+    m_certificates.make("other", "/O=Other");
+    std::ofstream(m_certificates.pem("next"), std::ios::app)
+        << host::contentOf(m_certificates.pem("middle"));
+
+    sign("x", "other");
+    m_certificates.signInstaller(m_installer, "next");
+    const auto signature = host::checkPublisher(m_installer);
+    EXPECT_EQ(signature.trust, 0u);
+    EXPECT_EQ(signature.signers, std::vector{m_certificates.der("next")});
+    m_certificates.signInstaller(m_installer, "publisher");
+    EXPECT_EQ(host::checkPublisher(m_installer).signers.size(), 2u);
+    EXPECT_THROW(m_certificates.signInstaller(m_installer, "next"), std::runtime_error);
+
+    host::shiftClocks(31 * 24h, 0s);
+    EXPECT_EQ(trustOfInstaller(), Error::Expired);  // though the other signer is unknown
+    host::shiftClocks(-31 * 24h, 0s);
+    std::fstream(m_installer, std::ios::in | std::ios::out) << "y";
+    EXPECT_EQ(trustOfInstaller(), Error::ContentChanged);
+}
+
 TEST_F(PublisherSignature, breaksWithEveryChange) {
     sign(std::string(10'000, 'x'), "publisher");
     const auto size = static_cast<std::streamoff>(fs::file_size(m_installer));

@@ -51,15 +51,22 @@ SSPIContext::SSPIContext(std::shared_ptr<SSPICredential> credential, SSPIName ta
       m_mechanism(std::move(mechanism)),
       m_initiator(true),
       m_services(usualServices) {
+    TRACE(UTIL_GSSAPI, DBG2, "GSS::SSPIContext::SSPIContext");
     if (!isMechanism(m_mechanism))
         throw SSPIException(BadMech, "SSPIContext Mechanism");
+    if (!m_credential)
+        throw SSPIException(DefectiveCredential, "SSPIContext credential");
 }
 
 SSPIContext::SSPIContext(std::shared_ptr<SSPICredential> credential)
     : m_credential(std::move(credential)),
       m_mechanism(mechSPNEGO()),
       m_initiator(false),
-      m_services(usualServices) {}
+      m_services(usualServices) {
+    TRACE(UTIL_GSSAPI, DBG2, "GSS::SSPIContext::SSPIContext");
+    if (!m_credential)
+        throw SSPIException(DefectiveCredential, "SSPIContext credential");
+}
 
 std::string SSPIContext::initSecContext(std::string_view input) {
     TRACE(UTIL_GSSAPI, DBG2, "GSS::SSPIContext::initSecContext");
@@ -98,10 +105,19 @@ std::string SSPIContext::finishStep(Status status, Step& step) {
         m_services = step.services;
         m_expiry = clocks::wallSeconds() + step.lifetime;
         if (const auto agreed = ask(functions().mechanismOf, *m_handle))
-            m_mechanism = OID::fromDer(*agreed);
+            setAgreed(OID::fromDer(*agreed));
+        if (step.delegated)
+            m_delegated = std::make_shared<SSPICredential>(functions(), std::move(step.delegated));
         logAgreement();
     }
     return std::move(step.token);
+}
+
+void SSPIContext::setAgreed(OID mechanism) {
+    if (isMechanism(mechanism))
+        m_mechanism = std::move(mechanism);
+    else
+        LOG(UTIL_GSSAPI, DBG3) << "Unknown negotiated mechanism: " << mechanism.text();
 }
 
 void SSPIContext::logAgreement() const {
@@ -120,6 +136,37 @@ void SSPIContext::request(Service service, bool wanted) {
 
 bool SSPIContext::hasService(Service service) const {
     return m_services & service;
+}
+
+void SSPIContext::requestAnonymity(bool) {
+    throw SSPIException(Unavailable, "requestAnonymity");
+}
+
+void SSPIContext::requestLifetime(uint32_t) {
+    throw SSPIException(Unavailable, "requestLifetime");
+}
+
+std::string SSPIContext::exportContext() const {
+    TRACE(UTIL_GSSAPI, DBG2, "GSS::SSPIContext::exportContext");
+    throw SSPIException(Unavailable, "exportContext");
+}
+
+const OID& SSPIContext::getMechanism() const {
+    TRACE(UTIL_GSSAPI, DBG2, "GSS::SSPIContext::getMechanism");
+    if (m_established)
+        LOG(UTIL_GSSAPI, DBG3) << "Current Package: " << packageName(m_mechanism);
+    return m_mechanism;
+}
+
+std::shared_ptr<SSPICredential> SSPIContext::getDelegatedCredential() const {
+    const char* const operation = "getDelegatedCredential";
+    TRACE(UTIL_GSSAPI, DBG2, "GSS::SSPIContext::getDelegatedCredential");
+    if (m_initiator)
+        throw SSPIException(Unavailable, operation);
+    handle(operation);
+    if (!m_delegated)
+        throw SSPIException(SEC_E_NO_CREDENTIALS, operation);
+    return m_delegated;
 }
 
 uint32_t SSPIContext::getLifetime() const {
@@ -159,12 +206,17 @@ ClearMessage SSPIContext::unwrap(std::string_view message) {
     return clear;
 }
 
-uint32_t SSPIContext::getWrapSizeLimit(uint32_t tokenSize) const {
+uint32_t SSPIContext::getWrapSizeLimit(uint32_t tokenSize, int qop) const {
     TRACE(UTIL_GSSAPI, DBG2, "GSS::SSPIContext::getWrapSizeLimit");
     const auto& longestMessage =
         required(functions().longestMessage, "getWrapSizeLimit missing QueryContextAttributes");
-    return check(longestMessage(handle("getWrapSizeLimit"), tokenSize),
-                 "getWrapSizeLimit QueryContextAttributes");
+    if (qop != 0)
+        throw SSPIException(BadQop, "getWrapSizeLimit invalid QOP");
+    const uint32_t longest = check(longestMessage(handle("getWrapSizeLimit"), tokenSize),
+                                   "getWrapSizeLimit QueryContextAttributes");
+    if (longest == 0)
+        throw SSPIException(Unavailable, "getWrapSizeLimit token too small");
+    return longest;
 }
 
 }  // namespace GSS

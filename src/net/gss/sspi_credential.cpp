@@ -19,6 +19,7 @@ host::sspi::Use useOf(CredentialUsage usage) {
 }
 
 std::string checkedMechanism(const OID& mechanism) {
+    TRACE(UTIL_GSSAPI, DBG2, "GSS::SSPICredential::OIDToPackage");
     if (!isMechanism(mechanism))
         throw SSPIException(BadMech, "Unknown mechanism " + mechanism.text());
     return mechanism.der();
@@ -42,6 +43,12 @@ security::LockedVector<char16_t> clearCopy(const SecureBuffer& password) {
     return {text.begin(), text.end()};
 }
 
+template <class Function, class... Arguments>
+host::sspi::Status acquireHandle(const Function& acquire, Arguments&&... arguments) {
+    TRACE(UTIL_GSSAPI, DBG2, "GSS::SSPICredential::AcquireHandle");
+    return acquire(std::forward<Arguments>(arguments)...);
+}
+
 }  // namespace
 
 SSPICredential::SSPICredential(const host::sspi::Functions& functions, const SSPIName& name,
@@ -63,21 +70,39 @@ SSPICredential::SSPICredential(const host::sspi::Functions& functions, WinntCred
     const std::string id = checkedMechanism(mechanism);
     const auto [name, domain] = nameAndDomain(user);
     const auto password = clearCopy(user.getPassword());
-    const host::sspi::Status status =
-        acquire(id, useOf(usage), {name, domain, {password.data(), password.size()}}, m_handle);
+    const host::sspi::Status status = acquireHandle(
+        acquire, id, useOf(usage),
+        host::sspi::Identity{name, domain, {password.data(), password.size()}}, m_handle);
     if (status != host::sspi::SEC_E_OK)
         user.setLastStatus(int32_t(status));
     check(status, "AcquireHandle");
 }
 
+SSPICredential::SSPICredential(const host::sspi::Functions& functions,
+                               std::unique_ptr<host::sspi::Credential> delegated)
+    : m_functions(functions),
+      m_handle(std::move(delegated)),
+      m_isDelegated(true),
+      m_usage(InitiateOnly) {}
+
+SSPICredential::~SSPICredential() {
+    TRACE(UTIL_GSSAPI, DBG2, "GSS::SSPICredential::~SSPICredential");
+    m_handle.reset();
+}
+
 void SSPICredential::add(const SSPIName& name, const OID& mechanism, CredentialUsage usage) {
+    if (m_isDelegated) {
+        TRACE(UTIL_GSSAPI, DBG2, "GSS::WindowsCredential::add");
+        throw SSPIException(Unavailable, "WindowsCredential::add");
+    }
     TRACE(UTIL_GSSAPI, DBG2, "GSS::SSPICredential::add");
     m_name = name;
     m_usage = usage;
     const auto& acquire = required(m_functions.addOwnCredential,
                                    "AcquireHandle missing AddCredentialsHandle", Failure);
-    check(acquire(name.getText(), checkedMechanism(mechanism), useOf(usage), m_handle),
-          "AcquireHandle");
+    check(
+        acquireHandle(acquire, name.getText(), checkedMechanism(mechanism), useOf(usage), m_handle),
+        "AcquireHandle");
 }
 
 }  // namespace GSS

@@ -23,6 +23,11 @@ public:
     SSPICredential(const host::sspi::Functions& functions, WinntCredential& user,
                    const OID& mechanism, CredentialUsage usage);
 
+    // That of somebody who has logged on to us and lends it. There is nothing to add to it.
+    SSPICredential(const host::sspi::Functions& functions,
+                   std::unique_ptr<host::sspi::Credential> delegated);
+    ~SSPICredential();
+
     // One more mechanism for the logon of this process.
     void add(const SSPIName& name, const OID& mechanism, CredentialUsage usage);
 
@@ -36,6 +41,7 @@ public:
 private:
     const host::sspi::Functions& m_functions;
     std::unique_ptr<host::sspi::Credential> m_handle;
+    const bool m_isDelegated = false;
     SSPIName m_name;
     CredentialUsage m_usage;
 };

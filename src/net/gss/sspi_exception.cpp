@@ -38,24 +38,63 @@ Meaning meaningOf(Status status) {
     return found == std::end(meanings) ? Meaning{status, nullptr, BadStatus} : *found;
 }
 
-std::string statusText(Status status) {
+std::string textOf(Status status) {
     const char* name = status == SEC_E_OK ? "SEC_E_OK" : meaningOf(status).name;
     return (name ? name : std::to_string(status)) + ": " + host::errorText(status);
 }
 
 std::string fullText(Status status, const std::string& text, host::ErrorCode minor) {
-    return statusText(status) + '\n' + text + host::errorText(minor);
+    return textOf(status) + '\n' + text + host::errorText(minor);
 }
 
 }  // namespace
 
+std::string nameOf(MajorStatus major) {
+    constexpr const char* names[] = {"BAD_BINDINGS",
+                                     "BAD_MECH",
+                                     "BAD_NAME",
+                                     "BAD_NAMETYPE",
+                                     "BAD_STATUS",
+                                     "BAD_MIC",
+                                     "CONTEXT_EXPIRED",
+                                     "CREDENTIALS_EXPIRED",
+                                     "DEFECTIVE_CREDENTIAL",
+                                     "DEFECTIVE_TOKEN",
+                                     "FAILURE",
+                                     "NO_CONTEXT",
+                                     "NO_CRED",
+                                     "BAD_QOP",
+                                     "UNAUTHORIZED",
+                                     "UNAVAILABLE",
+                                     "DUPLICATE_ELEMENT",
+                                     "NAME_NOT_MN",
+                                     "DUPLICATE_TOKEN",
+                                     "OLD_TOKEN",
+                                     "UNSEQ_TOKEN",
+                                     "GAP_TOKEN"};
+    const size_t index = size_t(major) - 1;
+    return index < std::size(names) ? names[index] : std::to_string(major);
+}
+
 SSPIException::SSPIException(Status status, const std::string& text)
     : runtime_error(fullText(status, text, 0)),
       m_major(meaningOf(status).major),
-      m_status(status) {}
+      m_status(status),
+      m_text(text) {}
 
 SSPIException::SSPIException(MajorStatus major, const std::string& text, host::ErrorCode minor)
-    : runtime_error(fullText(SEC_E_OK, text, minor)), m_major(major) {}
+    : runtime_error(fullText(SEC_E_OK, text, minor)),
+      m_major(major),
+      m_minor(minor),
+      m_text(text) {}
+
+std::string SSPIException::statusText() const {
+    return textOf(m_status);
+}
+
+std::string SSPIException::message() const {
+    return m_text + host::errorText(m_minor);
+}
 
 void check(Status status, const char* text) {
     constexpr Status failure = 0x80000000;

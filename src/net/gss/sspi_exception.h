@@ -9,22 +9,32 @@ namespace GSS {
 
 // What went wrong, in the words of RFC 2743; numbered as in RFC 5653.
 enum MajorStatus {
-    BadMech = 2,
-    BadName = 3,
-    BadNameType = 4,
-    BadStatus = 5,
-    BadMic = 6,
-    DefectiveCredential = 9,
-    DefectiveToken = 10,
-    Failure = 11,
-    NoContext = 12,
-    BadQop = 14,
-    Unauthorized = 15,
-    Unavailable = 16,
-    UnseqToken = 21,
+    BadBindings = 1,
+    BadMech,
+    BadName,
+    BadNameType,
+    BadStatus,
+    BadMic,
+    ContextExpired,
+    CredentialsExpired,
+    DefectiveCredential,
+    DefectiveToken,
+    Failure,
+    NoContext,
+    NoCred,
+    BadQop,
+    Unauthorized,
+    Unavailable,
+    DuplicateElement,
+    NameNotMn,
+    DuplicateToken,
+    OldToken,
+    UnseqToken,
+    GapToken,
 };
+std::string nameOf(MajorStatus major);  // "BAD_MECH"; the number of one that isn't listed
 
-// Every failure of this layer. what() is a line about the status and one about the operation.
+// Every failure of this layer. what() is statusText() on a line and message() on the next.
 class SSPIException : public std::runtime_error {
 public:
     // A call to a security package that failed.
@@ -34,10 +44,16 @@ public:
 
     MajorStatus major() const { return m_major; }
     host::sspi::Status status() const { return m_status; }  // 0: it wasn't a call
+    host::ErrorCode minor() const { return m_minor; }
+
+    std::string statusText() const;  // "SEC_E_LOGON_DENIED: ..."
+    std::string message() const;     // the operation, and what the system says of the minor code
 
 private:
     MajorStatus m_major;
     host::sspi::Status m_status = host::sspi::SEC_E_OK;
+    host::ErrorCode m_minor = 0;
+    std::string m_text;
 };
 
 // Throws when a call has failed; steps that only want more are no failures.

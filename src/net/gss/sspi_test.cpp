@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include <functional>
 #include <future>
 
 #include "host/logon/test_ntlm.h"
@@ -105,7 +106,48 @@ TEST_F(SSPIContexts, needALogonFirst) {
     EXPECT_THAT(failureOf([&] { context.wrap("hello", true); }), StartsWith("12 "));
 }
 
+TEST_F(SSPIContexts, refuseWhatNoPackageOffers) {
+    logOn(mechNTLM());
+    const std::pair<std::function<void()>, const char*> cases[] = {
+        {[&] { m_client->requestAnonymity(true); }, "UNAVAILABLE requestAnonymity"},
+        {[&] { m_client->requestLifetime(60); }, "UNAVAILABLE requestLifetime"},
+        {[&] { m_client->exportContext(); }, "UNAVAILABLE exportContext"},
+        {[&] { m_client->getWrapSizeLimit(1000, 1); }, "BAD_QOP getWrapSizeLimit invalid QOP"},
+        {[&] { m_client->getWrapSizeLimit(1); }, "UNAVAILABLE getWrapSizeLimit token too small"},
+        {[&] { m_client->getDelegatedCredential(); }, "UNAVAILABLE getDelegatedCredential"},
+        {[&] { m_server->getDelegatedCredential(); },
+         "DEFECTIVE_CREDENTIAL getDelegatedCredential"},
+    };
+    for (const auto& [call, failure] : cases) {
+        try {
+            call();
+            ADD_FAILURE() << failure;
+        } catch (const SSPIException& error) {
+            EXPECT_THAT(nameOf(error.major()) + ' ' + error.message(), StartsWith(failure));
+            EXPECT_EQ(error.statusText() + '\n' + error.message(), error.what());
+        }
+    }
+}
+
 // Packages that answer as a test wants.
+TEST(SSPIContext, hasWhatTheInitiatorLends) {
+    Functions functions;
+    functions.addOwnCredential = [](auto&&, auto&&, Use, std::unique_ptr<Credential>& credential) {
+        credential = std::make_unique<Credential>();
+        return SEC_E_OK;
+    };
+    functions.acceptContext = [](auto&&, std::unique_ptr<Context>& context, auto&&, Step& step) {
+        context = std::make_unique<Context>();
+        step.delegated = std::make_unique<Credential>();
+        return SEC_E_OK;
+    };
+    SSPIContext server(SSPIManager(functions).createCredential(AcceptOnly, nullptr, mechSPNEGO()));
+    server.acceptSecContext("token");
+    const auto lent = server.getDelegatedCredential();
+    EXPECT_EQ(server.getDelegatedCredential(), lent);
+    EXPECT_THAT(failureOf([&] { lent->add({}, mechNTLM(), InitiateOnly); }), StartsWith("16 "));
+}
+
 TEST(SSPIManager, tellsWhyThereIsNoCredential) {
     Functions functions;
     const SSPIManager manager(functions);

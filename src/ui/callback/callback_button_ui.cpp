@@ -23,9 +23,12 @@ std::string instanceName(const std::string& endpoint) {
 }
 
 void showFailure(const std::string& text, const std::exception& error) {
-    QMessageBoxFactory::showCritical("", nullptr,
-                                     {QString::fromStdString(TR("#CALLBACK_BUTTON - Failure")),
-                                      QString::fromStdString(text), error.what()});
+    QMessageBoxFactory::showCritical(
+        "", nullptr,
+        {.title = QString::fromStdString(TR("#CALLBACK_BUTTON - Failure")),
+         .text = QString::fromStdString(text),
+         .details = error.what(),
+         .position = QMessageBoxFactory::CenterOnScreen});
 }
 
 bool connect(TransportClientIPC& transport, const std::string& endpoint) {

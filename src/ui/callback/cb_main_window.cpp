@@ -40,13 +40,16 @@ QFrame* makeLine(QFrame::Shape shape) {
     return line;
 }
 
-// As large as it fits into the size, whatever the file holds.
-QPixmap loadPicture(const std::string& path, const QSize& size) {
+// As large as it fits into the size, whatever the file holds, and fine on screens of any scale.
+void showPicture(const std::string& path, const QSize& size, QLabel& label) {
     if (path.empty())
-        return {};
+        return;
     QImageReader reader(QString::fromStdString(path));
-    reader.setScaledSize(reader.size().scaled(size, Qt::KeepAspectRatio));
-    return QPixmap::fromImage(reader.read());
+    reader.setScaledSize(reader.size().scaled(size * 4, Qt::KeepAspectRatio));
+    const QImage picture = reader.read();
+    label.setPixmap(QPixmap::fromImage(picture));
+    label.setScaledContents(true);
+    label.setFixedSize(picture.size().scaled(size, Qt::KeepAspectRatio));
 }
 
 }  // namespace
@@ -172,7 +175,7 @@ void CBMainWindow::useBehavior(const Behavior& behavior) {
     setWindowTitle(translated("#CALLBACK_BUTTON - %1$s", *behavior.shortTitle));
     m_title->setText(QString::fromStdString(*behavior.title));
     m_title->setVisible(!behavior.title->empty());
-    m_picture->setPixmap(loadPicture(*behavior.profileImagePath, pictureSize));
+    showPicture(*behavior.profileImagePath, pictureSize, *m_picture);
 
     if (behavior.messages->empty())
         return offerMethods(behavior);

@@ -320,6 +320,14 @@ QLayout* CFormMaker_Qt::makeRow(const Row& row) {
 
     auto* line = new QHBoxLayout;  // the rest of it is free when the input is narrow
     line->addWidget(row.input, 1);
+    // Of a list screen readers say no name of its own, only that of a label beside it.
+    if (qobject_cast<QComboBox*>(row.input)) {
+        auto* spoken = new QLabel(buttonText(row.input->accessibleName()));
+        spoken->setTextFormat(Qt::PlainText);
+        spoken->setBuddy(row.input);
+        spoken->hide();
+        line->addWidget(spoken);
+    }
     line->addStretch();
     auto* below = new QVBoxLayout;
     below->setContentsMargins(hasOwnText ? 0 : indent, 0, 0, 0);

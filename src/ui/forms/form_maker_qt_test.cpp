@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include <QAccessible>
 #include <QCheckBox>
 #include <QComboBox>
 #include <QLabel>
@@ -116,6 +117,15 @@ TEST_F(Forms, leaveTheWheelToTheForm) {
     QWheelEvent down({}, {}, {}, {0, -120}, {}, {}, Qt::NoScrollPhase, false);
     QApplication::sendEvent(list, &down);
     EXPECT_EQ(list->currentIndex(), 0);
+}
+
+TEST_F(Forms, haveScreenReadersSayTheQuestionOfAList) {
+    auto& form = show(describeForm(
+        {{{"nm", "a"}, {"dt", "6"}, {"lb", "R&D"}, {"mnsv", "1"}, {"svl", "A"}, {"svv", "a"}}}));
+    auto* list = QAccessible::queryAccessibleInterface(form.findChild<QComboBox*>());
+    const auto labels = list->relations(QAccessible::Label);
+    ASSERT_EQ(labels.size(), 1);
+    EXPECT_EQ(labels[0].first->text(QAccessible::Name), "R&D, required");
 }
 
 TEST_F(Forms, breakLongTextsIntoLines) {

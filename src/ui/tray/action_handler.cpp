@@ -10,16 +10,52 @@
 
 template <class State>
 ActionBaseHandler<State>::ActionBaseHandler(ActionBase<State>& action, QAction& entry, Start start)
-    : m_action(action), m_entry(entry), m_start(std::move(start)) {
-    connect(
-        &entry, &QAction::triggered, this,
-        [this] {
-            if (m_entry.isEnabled())
-                runLogged([this] { trigger(); });
-        },
-        Qt::QueuedConnection);
+    : m_action(action), m_start(std::move(start)) {
     action.eventFailure.connect(
         &m_slots, [this](ActionBase<State>*, const DetailedError& error) { showFailure(error); });
+    action.state().eventValueChanged.connect(&m_slots, [this](State state) {
+        if (state == State::Running)
+            Q_EMIT running();
+        else if (state == State())
+            Q_EMIT stopped();
+    });
+    setAction(&entry);
+}
+
+template <class State>
+void ActionBaseHandler<State>::setAction(QAction* entry) {
+    if (m_entry)
+        m_entry->disconnect(this);
+    m_entry = entry;
+    if (m_entry)
+        connect(
+            m_entry, &QAction::triggered, this,
+            [this] { onClicked(m_menu ? m_menu->defaultId() : ""); }, Qt::QueuedConnection);
+    setMenuEnabled(m_isMenuEnabled);
+}
+
+template <class State>
+void ActionBaseHandler<State>::setStartOptions(ActionStartOptions* options) {
+    m_menu = options ? std::make_unique<StartOptionsMenu>(*options) : nullptr;
+    if (m_menu)
+        connect(m_menu.get(), &QMenu::triggered, this,
+                [this](QAction* option) { onClicked(StartOptionsMenu::idOf(*option)); });
+    setMenuEnabled(m_isMenuEnabled);
+}
+
+template <class State>
+void ActionBaseHandler<State>::setMenuEnabled(bool enabled) {
+    m_isMenuEnabled = enabled;
+    if (m_menu)
+        m_menu->attachTo(enabled ? m_entry : nullptr);
+}
+
+template <class State>
+void ActionBaseHandler<State>::onClicked(const std::string& option) {
+    if (!m_entry || !m_entry->isEnabled())
+        return;
+    m_selectedOption = option;
+    runLogged([this] { trigger(); });
 }
 
 template <class State>
@@ -44,7 +80,7 @@ QMessageBox* ActionBaseHandler<State>::makeConfirmation() {
         return nullptr;
     const bool isYesAndNo = m_action.confirmationFlags() & ActionAttributes::YesAndNo;
     return QMessageBoxFactory::question(
-        QString::fromStdString(m_action.name() + "Confirmation"), m_entry.parentWidget(),
+        QString::fromStdString(m_action.name() + "Confirmation"), parentOfBoxes(),
         {.title = QString::fromStdString(TR("Confirm - %s", m_action.text())),
          .text = QString::fromStdString(question),
          .buttons = isYesAndNo ? QMessageBox::Yes | QMessageBox::No
@@ -63,8 +99,9 @@ void ActionBaseHandler<State>::actuallyStart() {
           (std::same_as<State, ContinuousActionState>
                ? "ActionBaseHandler<enum ContinuousActionState>::actuallyStart"
                : "ActionBaseHandler<enum MomentaryActionState>::actuallyStart"));
-    LOG(REP, DBG1) << "auto started action [" << m_action.name() << "]";
-    runLogged(m_start);
+    LOG(REP, DBG1) << (m_start ? "auto started action [" : "emitting eventStart [")
+                   << m_action.name() << "]";
+    runLogged([this] { m_start ? m_start() : eventStart.emit(); });
 }
 
 template <class State>
@@ -80,7 +117,7 @@ template <class State>
 void ActionBaseHandler<State>::showFailure(const DetailedError& error) {
     QWidget* const dialog = QApplication::activeModalWidget();
     m_boxes.open(QMessageBoxFactory::critical(QString::fromStdString(m_action.name() + "Error"),
-                                              dialog ? dialog : m_entry.parentWidget(),
+                                              dialog ? dialog : parentOfBoxes(),
                                               {.title = QString::fromStdString(TR("Error")),
                                                .text = QString::fromStdString(error.message),
                                                .details = QString::fromStdString(error.details)}));
@@ -88,6 +125,16 @@ void ActionBaseHandler<State>::showFailure(const DetailedError& error) {
 
 template class ActionBaseHandler<ContinuousActionState>;
 template class ActionBaseHandler<MomentaryActionState>;
+
+ContinuousActionHandler::ContinuousActionHandler(ContinuousActionBase& action, QAction& entry,
+                                                 Start start)
+    : ActionBaseHandler(action, entry, std::move(start)), m_action(action) {
+    const auto follow = [this](ContinuousActionState state) {
+        setMenuEnabled(state == ContinuousActionState::Stopped);
+    };
+    follow(action.state().getValue());
+    action.state().eventValueChanged.connect(&m_slots, follow);
+}
 
 void ContinuousActionHandler::trigger() {
     switch (m_action.state().getValue()) {

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <QPushButton>
+#include <QToolButton>
 #include <stdexcept>
 
 #include "agent/remote/testing.h"
@@ -98,6 +99,54 @@ TEST_F(ActionHandlerTest, asksBeforeItStops) {
     answer(QMessageBox::Ok);
     EXPECT_EQ(m_agent.takeNotes(), "disable; ");
     EXPECT_TRUE(m_enableEntry.isEnabled());
+}
+
+TEST_F(ActionHandlerTest, offersTheWaysToStart) {
+    QAction entry;
+    ContinuousActionHandler handler(m_enable, entry);  // whoever hears of it starts the action
+    std::string started;
+    signals::has_slots slots;
+    handler.eventStart.connect(&slots, [&] { started += handler.selectedOption() + ";"; });
+    click(entry);
+    EXPECT_EQ(std::exchange(started, ""), ";");
+
+    QToolButton button;
+    button.setDefaultAction(&entry);
+    ActionStartOptions options(ActionStartOptions::Selection::One);
+    options.eventRefreshRequested.connect(&slots, [&] {
+        options.set({{.id = "fast", .label = "Fast & loud", .checked = true},
+                     {.id = "", .label = "-"},
+                     {.id = "slow", .label = "Slow", .disabled = true}},
+                    "fast");
+    });
+    handler.setStartOptions(&options);
+    EXPECT_EQ(button.popupMode(), QToolButton::InstantPopup) << "none is usual yet";
+    Q_EMIT entry.menu()->aboutToShow();
+    const QList<QAction*> ways = entry.menu()->actions();
+    ASSERT_EQ(ways.size(), 3);
+    EXPECT_EQ(ways[0]->text(), "Fast && loud");
+    EXPECT_TRUE(ways[0]->isChecked() && ways[0]->font().bold());
+    EXPECT_TRUE(ways[1]->isSeparator());
+    EXPECT_TRUE(!ways[2]->isEnabled() && ways[2]->isCheckable());
+
+    Q_EMIT entry.menu()->triggered(ways[2]);
+    click(entry);
+    EXPECT_EQ(started, "slow;fast;");
+
+    QAction other;
+    handler.setAction(&other);
+    EXPECT_FALSE(entry.menu());
+    EXPECT_TRUE(other.menu());
+    std::string told;
+    QObject::connect(&handler, &ActionHandler::running, [&] { told += "running;"; });
+    QObject::connect(&handler, &ActionHandler::stopped, [&] { told += "stopped;"; });
+    m_enable.markRunning();
+    EXPECT_FALSE(other.menu());
+    m_enable.finish_p({});
+    EXPECT_TRUE(other.menu());
+    EXPECT_EQ(told, "running;stopped;");
+    handler.setMenuEnabled(false);
+    EXPECT_FALSE(other.menu());
 }
 
 // As from a mirror of the agent whose service has gone.

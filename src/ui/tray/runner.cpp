@@ -7,6 +7,7 @@
 #include <QTimer>
 #include <chrono>
 
+#include "host/desktop/settings.h"
 #include "host/shell/shortcuts.h"
 #include "log/log.h"
 #include "platform/singleton_app.h"
@@ -43,7 +44,9 @@ void announceIconAgain() {
 
 class Session {
 public:
-    explicit Session(const std::string& endpoint) : m_endpoint(endpoint) {
+    Session(const std::string& endpoint, signals::signal<std::string>& urlOpen)
+        : m_endpoint(endpoint) {
+        m_application.eventURLOpen.connect(urlOpen);
         m_tray.icon.show();
         m_timer->eventFired.connect(&m_slots, [this] { followService(); });
         m_timer->restart(2000);
@@ -68,6 +71,7 @@ private:
     std::unique_ptr<UI> m_ui = std::make_unique<UIOffline>(m_tray);
     const std::unique_ptr<ev::Timer> m_timer = m_context.createTimer();
     std::unique_ptr<ev::Async<void>> m_search;
+    std::string m_lastFailure;  // of the search, which goes on for as long as the service is away
     signals::has_slots m_slots;
 };
 
@@ -85,8 +89,11 @@ void Session::followService() {
                 try {
                     found.get();
                     connectToService();
+                    m_lastFailure.clear();
                 } catch (const std::exception& error) {
-                    LOG(HARLEN_CLIENT, ERROR) << "failed to connect to service -- " << error.what();
+                    if (std::exchange(m_lastFailure, error.what()) != error.what())
+                        LOG(HARLEN_CLIENT, ERROR)
+                            << "failed to connect to service -- " << error.what();
                 }
             },
             std::chrono::milliseconds::zero());
@@ -120,7 +127,15 @@ int UIRunner::run() {
                                     "returning 31";
         return 31;
     }
-    return Session(m_endpoint).exec();
+    // Or else its windows may have the wrong size for as long as the user is logged on.
+    host::waitForDesktopSettings({std::chrono::seconds(5), &AThread::current().stopFlag()});
+    try {
+        return Session(m_endpoint, eventURLOpen).exec();
+    } catch (const ev::ExitException& exit) {
+        LOG(HARLEN_CLIENT, INFO) << "exit exception caught -- " << exit.text() << " ("
+                                 << exit.code() << ")";
+        return exit.code();
+    }
 }
 
 // Each installation has its own.

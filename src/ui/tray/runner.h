@@ -2,6 +2,8 @@
 
 #include <string>
 
+#include "runtime/signals.h"
+
 // The user interface of one session: an icon in the panel that shows how the agent is doing, and
 // its menu. It finds the service when it comes and stays when it goes.
 class UIRunner {
@@ -13,6 +15,9 @@ public:
     int run();
 
     bool useSingleInstanceLock = true;
+
+    // The desktop hands over a link, while it runs.
+    signals::signal<std::string> eventURLOpen;
 
 private:
     std::string lockName() const;

@@ -24,8 +24,7 @@ void UI::fillMenu(const QList<QAction*>& actions) {
 }
 
 void UI::showOnline(bool isOnline) {
-    using Icon = GraphicsProvider::Icon;
-    m_tray.icon.setIcon(HarlApplication::graphics().icon(isOnline ? Icon::Online : Icon::Offline));
+    m_tray.icon.setIcon(m_tray.icons.at(isOnline));
 }
 
 void UI::showToolTip(const std::string& text) {
@@ -48,7 +47,7 @@ UIOnline::UIOnline(Tray& tray, HarlenClient& agent, ev::ContextInterface& contex
     : UI(tray),
       m_agent(agent),
       m_enable(agent.enableAction(), [&agent] { agent.enableAction().start(); }),
-      m_connectNow(agent.connectNowAction(), [&agent] { agent.connectNowAction().start(true); }),
+      m_connectNow(agent.connectNowAction(), [this] { checkIn(); }),
       m_detectProxy(agent.detectProxyAction(), [&agent] { agent.detectProxyAction().start(); }),
       m_uninstall(agent.uninstallAction(), [&agent] { agent.uninstallAction().start(false); }),
       m_consoleTimer(context.createTimer()) {
@@ -96,7 +95,15 @@ void UIOnline::updateTrayIcon() {
         showOnline(m_agent.state().getValue() == HarlenClientState::Connected);
 }
 
+void UIOnline::checkIn() {
+    m_isResultWanted = m_agent.connectionType().getValue() == HarlenClientConnectionType::Passive;
+    m_agent.connectNowAction().start(true);
+}
+
+// All users' processes hear of it.
 void UIOnline::showCheckInResult(HarlenClient::ConnectNowAction::PassiveResult result) {
+    if (!std::exchange(m_isResultWanted, false))
+        return;
     const auto text = [result]() -> std::string {
         using Result = HarlenClient::ConnectNowAction::PassiveResult;
         switch (result) {

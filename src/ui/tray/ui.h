@@ -43,6 +43,7 @@ public:
 private:
     void prepare(AboutDialog& about) override;
     void updateTrayIcon();
+    void checkIn();
     void showCheckInResult(HarlenClient::ConnectNowAction::PassiveResult result);
     void onConsoleStatsRequested(const HarlenClient::StatsSelection& requested);
     void lookForConsole();
@@ -54,6 +55,7 @@ private:
     MomentaryActionHelper m_uninstall;
     QMessageBoxFactory::OpenBoxes m_boxes;
 
+    bool m_isResultWanted = false;  // of a check-in that was asked for here
     bool m_wasActiveConsole = false;
     const std::unique_ptr<ev::Timer> m_consoleTimer;
     signals::has_slots m_slots;

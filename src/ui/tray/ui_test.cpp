@@ -81,17 +81,19 @@ TEST_F(UITest, showsWhetherTheAgentIsOnline) {
     EXPECT_FALSE(isOnline());
 }
 
-TEST_F(UITest, tellsHowACheckInEnded) {
+TEST_F(UITest, tellsHowItsCheckInEnded) {
+    using Result = HarlenClient::ConnectNowAction::PassiveResult;
+    m_agent.connectionType().set(HarlenClientConnectionType::Passive);
     const UIOnline ui(m_tray, m_agent, m_context);
+    m_agent.connectNowAction().eventPassiveResult.emit(Result::Succeeded);
+    EXPECT_FALSE(QApplication::activeModalWidget()) << "another user's";
+
     m_tray.menu.actions()[3]->trigger();
     Q_EMIT m_tray.icon.activated(QSystemTrayIcon::DoubleClick);
     Q_EMIT m_tray.icon.activated(QSystemTrayIcon::Trigger);
     QCoreApplication::processEvents();
     EXPECT_EQ(m_agent.takeNotes(), "ready; connect; connect and report; ");
 
-    using Result = HarlenClient::ConnectNowAction::PassiveResult;
-    m_agent.connectNowAction().eventPassiveResult.emit(Result(7));
-    EXPECT_FALSE(QApplication::activeModalWidget());
     m_agent.connectNowAction().eventPassiveResult.emit(Result::Failed);
     const auto* box = qobject_cast<QMessageBox*>(QApplication::activeModalWidget());
     ASSERT_TRUE(box);

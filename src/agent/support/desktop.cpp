@@ -1,0 +1,56 @@
+#include "agent/support/desktop.h"
+
+#include <cstdlib>
+#include <stdexcept>
+
+#include "host/files.h"
+#include "host/x_display.h"
+#include "log/log.h"
+#include "platform/environment.h"
+#include "platform/folders.h"
+
+namespace harlen {
+namespace {
+
+// Root reads nothing of the user's, so it gets a copy of his cookies.
+Desktop open(const host::XDisplay& display, const host::User& user) {
+    Desktop desktop = {{"DISPLAY", display.name}};
+    const std::string copy =
+        (CEnvironment::GetTempDir() / ("launch-xauthority-" + std::to_string(user.uid))).path();
+    if (!display.cookies.empty() &&
+        !host::replaceFile(copy, display.cookies, host::AccessRule::ownerOnly()))
+        desktop["XAUTHORITY"] = copy;
+    return desktop;
+}
+
+}  // namespace
+
+Desktop desktopOfConsole() {
+    // An agent that a user has installed for himself is where he is.
+    if (!CEnvironment::IsElevated() && getenv("DISPLAY"))
+        return {};
+    const auto session = host::console();
+    const auto display = session ? host::displayOf(*session) : host::Failure{host::Error::NotFound};
+    if (!display) {
+        LOG(HARLEN_CLIENT, WARNING)
+            << "Nobody sees the support session, nor does it see anything: the machine's screen "
+               "shows no X display, but text or Wayland -- "
+            << host::errorText(display.code());
+        return {};
+    }
+    if (session->greeter && session->greeter->name.ends_with("gdm"))
+        LOG(HARLEN_CLIENT, WARNING) << "The support session sees and operates the log-on screen, "
+                                       "but GNOME's hides the session's own window.";
+    return open(*display, session->user ? *session->user : *session->greeter);
+}
+
+Desktop desktopOf(pid_t program, const std::string& userId) {
+    const auto user = host::userFromId(userId);
+    const auto display = user ? host::displayOf(program, *user) : host::Failure{user.code()};
+    if (!display)
+        throw std::runtime_error("the user has no desktop for a support session -- " +
+                                 host::errorText(display.code()));
+    return open(*display, *user);
+}
+
+}  // namespace harlen

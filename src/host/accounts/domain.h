@@ -1,0 +1,66 @@
+#pragma once
+
+#include <memory>
+#include <nlohmann/json.hpp>
+#include <string>
+#include <string_view>
+
+#include "host/accounts/directory.h"
+
+// Two ways to the objects of the domain, for directory.cpp. An object is as directory.json has it,
+// a key is the name of one of its texts. Failures have the form of asResult().
+namespace host {
+
+class Domain {
+public:
+    virtual ~Domain() = default;
+
+    // NotInDirectory: there is none of that name, or more than one.
+    virtual Result<nlohmann::json> find(std::string_view key, std::string_view name,
+                                        const Wait& wait) = 0;
+    virtual ErrorCode setPassword(const std::string& distinguishedName,
+                                  std::u16string_view password, const Wait& wait) = 0;
+    virtual ErrorCode unlock(const std::string& distinguishedName, const Wait& wait) = 0;
+};
+
+// The objects that directory.json has, for a machine without a domain.
+class PretendedDomain : public Domain {
+public:
+    Result<nlohmann::json> find(std::string_view key, std::string_view name,
+                                const Wait& wait) override;
+    ErrorCode setPassword(const std::string& distinguishedName, std::u16string_view password,
+                          const Wait& wait) override;
+    ErrorCode unlock(const std::string& distinguishedName, const Wait& wait) override;
+};
+
+// The domain that this machine has joined, asked with the key that it has got there.
+class JoinedDomain : public Domain {
+public:
+    static bool exists();
+
+    // Without a server any of the domain's answers.
+    explicit JoinedDomain(std::string_view server = {}, const Logon* logon = nullptr);
+
+    // What directory.json is to tell of the domain and this machine.
+    Result<nlohmann::json> facts(const Wait& wait);
+
+    Result<nlohmann::json> find(std::string_view key, std::string_view name,
+                                const Wait& wait) override;
+    ErrorCode setPassword(const std::string& distinguishedName, std::u16string_view password,
+                          const Wait& wait) override;
+    ErrorCode unlock(const std::string& distinguishedName, const Wait& wait) override;
+
+private:
+    struct OwnLogon;
+
+    Result<nlohmann::json> ask(nlohmann::json question, const Wait& wait,
+                               std::u16string_view newPassword = {});
+
+    const std::string m_server;
+    const std::shared_ptr<const OwnLogon> m_logon;  // null: as this machine
+};
+
+std::string directoryPath();
+Result<nlohmann::json> readDirectory();  // DirectoryUnreachable: there is none
+
+}  // namespace host

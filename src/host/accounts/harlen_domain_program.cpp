@@ -1,0 +1,498 @@
+// harlen-domain FILE
+//
+// Asks a server of the domain that this machine has joined. The file holds a question, a line of
+// JSON with the secrets behind it, and gets the answer. joined_domain.cpp is the other end.
+//
+// Whoever has started this program ends it when that takes too long. What it takes is given back
+// by the system.
+
+#include <fcntl.h>
+#include <krb5.h>
+#include <ldap.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cstdlib>
+#include <cstring>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "host/error.h"
+#include "host/process.h"
+#include "text/json.h"
+#include "text/strings.h"
+#include "text/utf.h"
+
+namespace {
+
+using host::Error;
+using host::ErrorCode;
+using nlohmann::json;
+
+struct Refusal {
+    ErrorCode code;
+};
+
+// The machine's account in the domain, and tickets for it or for somebody else.
+class Kerberos {
+public:
+    explicit Kerberos(const std::string& keytab) {
+        check(krb5_init_context(&m_context));
+        check(krb5_kt_resolve(m_context, keytab.c_str(), &m_keys));
+        findMachine();
+    }
+
+    const std::string& realm() const { return m_realm; }
+    const std::string& machine() const { return m_machineName; }
+
+    void logOnMachine() {
+        krb5_creds ticket{};
+        check(
+            krb5_get_init_creds_keytab(m_context, &ticket, m_machine, m_keys, 0, nullptr, nullptr));
+        use(ticket);
+    }
+    // "alice", or "alice@corp.example" as the domain knows her, which may be another name.
+    void logOn(const std::string& user, const std::string& password) {
+        const bool isMailName = user.find('@') != user.npos;
+        krb5_principal principal;
+        check(krb5_parse_name_flags(
+            m_context, user.c_str(),
+            isMailName ? KRB5_PRINCIPAL_PARSE_ENTERPRISE : KRB5_PRINCIPAL_PARSE_NO_DEF_REALM,
+            &principal));
+        check(krb5_set_principal_realm(m_context, principal, m_realm.c_str()));
+        krb5_get_init_creds_opt* options;
+        check(krb5_get_init_creds_opt_alloc(m_context, &options));
+        krb5_get_init_creds_opt_set_canonicalize(options, 1);
+        krb5_creds ticket{};
+        check(krb5_get_init_creds_password(m_context, &ticket, principal, password.c_str(), nullptr,
+                                           nullptr, 0, nullptr, options));
+        use(ticket);
+    }
+
+private:
+    static void check(krb5_error_code code) {
+        const bool isSilent = code == KRB5_KDC_UNREACH || code == KRB5_REALM_UNKNOWN ||
+                              code == KRB5_REALM_CANT_RESOLVE;
+        if (code)
+            throw Refusal{isSilent ? Error::DirectoryUnreachable : Error::NotAllowed};
+    }
+
+    // Accounts of machines end in "$". The other keys are for the services on them.
+    void findMachine() {
+        krb5_kt_cursor cursor;
+        krb5_keytab_entry entry;
+        if (krb5_kt_start_seq_get(m_context, m_keys, &cursor) != 0)
+            throw Refusal{Error::DirectoryUnreachable};
+        while (krb5_kt_next_entry(m_context, m_keys, &entry, &cursor) == 0) {
+            char* name;
+            check(krb5_unparse_name_flags(m_context, entry.principal,
+                                          KRB5_PRINCIPAL_UNPARSE_NO_REALM, &name));
+            m_machineName = name;
+            if (m_machineName.ends_with('$') && m_machineName.find('/') == m_machineName.npos) {
+                m_machine = entry.principal;
+                m_realm.assign(entry.principal->realm.data, entry.principal->realm.length);
+                return;
+            }
+        }
+        throw Refusal{Error::AccountUnknown};
+    }
+
+    // Where the LDAP library looks for it.
+    void use(krb5_creds& ticket) {
+        constexpr auto name = "MEMORY:domain";
+        krb5_ccache tickets;
+        check(krb5_cc_resolve(m_context, name, &tickets));
+        check(krb5_cc_initialize(m_context, tickets, ticket.client));
+        check(krb5_cc_store_cred(m_context, tickets, &ticket));
+        setenv("KRB5CCNAME", name, 1);
+    }
+
+    krb5_context m_context;
+    krb5_keytab m_keys;
+    krb5_principal m_machine;
+    std::string m_machineName, m_realm;
+};
+
+struct Entry {
+    std::string name;  // the distinguished one
+    std::vector<std::pair<std::string, std::vector<std::string>>> values;
+
+    const std::vector<std::string>& all(std::string_view attribute) const {
+        static const std::vector<std::string> none;
+        for (const auto& [key, texts] : values)
+            if (equalsIgnoreCase(key, attribute))
+                return texts;
+        return none;
+    }
+    std::string first(std::string_view attribute) const {
+        const auto& texts = all(attribute);
+        return texts.empty() ? "" : texts[0];
+    }
+};
+
+class Server {
+public:
+    explicit Server(const std::string& addresses) {
+        check(ldap_initialize(&m_ldap, addresses.c_str()));
+        const int version = LDAP_VERSION3, leastProtection = 56;  // so it seals
+        const timeval network{3, 0}, answer{10, 0};
+        ldap_set_option(m_ldap, LDAP_OPT_PROTOCOL_VERSION, &version);
+        ldap_set_option(m_ldap, LDAP_OPT_REFERRALS, LDAP_OPT_OFF);
+        ldap_set_option(m_ldap, LDAP_OPT_NETWORK_TIMEOUT, &network);
+        ldap_set_option(m_ldap, LDAP_OPT_TIMEOUT, &answer);
+        ldap_set_option(m_ldap, LDAP_OPT_X_SASL_NOCANON, LDAP_OPT_ON);
+        ldap_set_option(m_ldap, LDAP_OPT_X_SASL_SSF_MIN, &leastProtection);
+        const auto tellNothing = [](LDAP*, unsigned, void*, void*) { return LDAP_SUCCESS; };
+        check(ldap_sasl_interactive_bind_s(m_ldap, nullptr, "GSSAPI", nullptr, nullptr,
+                                           LDAP_SASL_QUIET, tellNothing, nullptr));
+        m_root = search("", LDAP_SCOPE_BASE, "(objectClass=*)", {}).at(0);
+    }
+
+    // What the server says of itself and the domain.
+    std::string root(std::string_view attribute) const { return m_root.first(attribute); }
+
+    std::vector<Entry> search(const std::string& base, int scope, const std::string& filter,
+                              std::vector<const char*> attributes) {
+        attributes.push_back(nullptr);
+        LDAPMessage* found = nullptr;
+        const int code =
+            ldap_search_ext_s(m_ldap, base.c_str(), scope, filter.c_str(),
+                              const_cast<char**>(attributes[0] ? attributes.data() : nullptr), 0,
+                              nullptr, nullptr, nullptr, 1000, &found);
+        if (code == LDAP_NO_SUCH_OBJECT || code == LDAP_INVALID_DN_SYNTAX)
+            return {};
+        if (code != LDAP_SIZELIMIT_EXCEEDED)
+            check(code);
+        std::vector<Entry> entries;
+        for (LDAPMessage* entry = ldap_first_entry(m_ldap, found); entry;
+             entry = ldap_next_entry(m_ldap, entry))
+            entries.push_back(read(entry));
+        return entries;
+    }
+
+    void replace(const std::string& name, const char* attribute, std::string_view value) {
+        berval bytes{value.size(), const_cast<char*>(value.data())};
+        berval* values[] = {&bytes, nullptr};
+        LDAPMod change{LDAP_MOD_REPLACE | LDAP_MOD_BVALUES, const_cast<char*>(attribute), {}};
+        change.mod_bvalues = values;
+        LDAPMod* changes[] = {&change, nullptr};
+        check(ldap_modify_ext_s(m_ldap, name.c_str(), changes, nullptr, nullptr));
+    }
+
+private:
+    Entry read(LDAPMessage* message) {
+        Entry entry{ldap_get_dn(m_ldap, message), {}};
+        BerElement* position;
+        for (char* name = ldap_first_attribute(m_ldap, message, &position); name;
+             name = ldap_next_attribute(m_ldap, message, position)) {
+            std::vector<std::string> texts;
+            berval** values = ldap_get_values_len(m_ldap, message, name);
+            for (int i = 0; i < ldap_count_values_len(values); ++i)
+                texts.emplace_back(values[i]->bv_val, values[i]->bv_len);
+            entry.values.emplace_back(name, std::move(texts));
+        }
+        return entry;
+    }
+
+    void check(int code) {
+        if (code == LDAP_SUCCESS)
+            return;
+        // "0000052D: ...": the number that the server's own system has for it.
+        char* text = nullptr;
+        if (m_ldap)
+            ldap_get_option(m_ldap, LDAP_OPT_DIAGNOSTIC_MESSAGE, &text);
+        const std::string_view reason = text ? text : "";
+        if (reason.size() > 8 && reason[8] == ':')
+            if (const auto number = wholeNumber<ErrorCode>(reason.substr(0, 8), 16);
+                number && *number > 0 && *number < 0x10000)
+                throw Refusal{*number};
+        const bool isSilent = code == LDAP_SERVER_DOWN || code == LDAP_CONNECT_ERROR ||
+                              code == LDAP_TIMEOUT || code == LDAP_UNAVAILABLE;
+        throw Refusal{isSilent                      ? Error::DirectoryUnreachable
+                      : code == LDAP_NO_SUCH_OBJECT ? Error::NotInDirectory
+                                                    : Error::NotAllowed};
+    }
+
+    LDAP* m_ldap = nullptr;
+    Entry m_root;
+};
+
+std::string escaped(std::string_view text) {
+    std::string result;
+    for (const char c : text) {
+        char byte[4];
+        snprintf(byte, sizeof byte, "\\%02x", static_cast<unsigned char>(c));
+        result += byte;
+    }
+    return result;
+}
+
+std::string idText(const std::string& bytes) {
+    if (bytes.size() != 16)
+        return {};
+    constexpr int order[] = {3, 2, 1, 0, 5, 4, 7, 6, 8, 9, 10, 11, 12, 13, 14, 15};
+    std::string text = "{";
+    for (size_t i = 0; i < 16; ++i) {
+        char digits[3];
+        snprintf(digits, sizeof digits, "%02x", static_cast<unsigned char>(bytes[order[i]]));
+        text += (i == 4 || i == 6 || i == 8 || i == 10 ? "-" : "") + std::string(digits);
+    }
+    return text + "}";
+}
+
+std::string sidText(const std::string& bytes) {
+    if (bytes.size() < 8 || bytes.size() != 8 + 4 * size_t(bytes[1]))
+        return {};
+    std::string text = "S-1-" + std::to_string(int(bytes[7]));
+    for (size_t at = 8; at < bytes.size(); at += 4) {
+        uint32_t part;
+        memcpy(&part, &bytes[at], sizeof part);
+        text += "-" + std::to_string(part);
+    }
+    return text;
+}
+
+// "DC=corp,DC=example" is "corp.example".
+std::string dnsNameOf(const std::string& name) {
+    std::vector<std::string> labels;
+    for (const std::string& part : splitAny(name, ","))
+        if (startsWith(part, "DC=", false))
+            labels.push_back(part.substr(3));
+    return joinStrings(labels, ".");
+}
+
+// The second name in "CN=DC1,CN=Servers,CN=Berlin,CN=Sites,...", counted from 0.
+std::string partOf(const std::string& name, size_t index) {
+    const auto parts = splitAny(name, ",");
+    return index < parts.size() ? parts[index].substr(parts[index].find('=') + 1) : "";
+}
+
+class Directory {
+public:
+    Directory(Server& server, const std::string& machine)
+        : m_server(server), m_base(server.root("defaultNamingContext")), m_machine(machine) {
+        for (const Entry& part :
+             search("CN=Partitions," + server.root("configurationNamingContext"),
+                    "(&(objectClass=crossRef)(nETBIOSName=*))", {"nCName", "nETBIOSName"}))
+            if (equalsIgnoreCase(part.first("nCName"), m_base))
+                m_shortName = part.first("nETBIOSName");
+    }
+
+    json facts() {
+        const std::string configuration = m_server.root("configurationNamingContext");
+        const json computer = find("account", m_machine), domain = describe(domainEntry());
+        json servers = json::array(), sites = json::object(), trees = json::array();
+        for (const Entry& each :
+             search("CN=Sites," + configuration, "(objectClass=server)", {"dNSHostName"})) {
+            servers.push_back(each.first("dNSHostName"));
+            sites[each.first("dNSHostName")] = partOf(each.name, 2);
+        }
+        for (const Entry& tree : search("CN=Partitions," + configuration,
+                                        "(&(nETBIOSName=*)(!(trustParent=*)))", {"dnsRoot"}))
+            trees.push_back(tree.first("dnsRoot"));
+        return {{"domain", m_shortName},
+                {"dnsName", dnsNameOf(m_base)},
+                {"forest", dnsNameOf(m_server.root("rootDomainNamingContext"))},
+                {"trees", trees},
+                {"servers", servers},
+                {"sites", sites},
+                {"site", partOf(m_server.root("serverName"), 2)},  // the nearest server's
+                {"isNative", domainEntry().first("nTMixedDomain") == "0"},
+                {"pdc", domainEntry().first("fSMORoleOwner")},
+                {"schemaMaster", ownerOf(m_server.root("schemaNamingContext"))},
+                {"computer", computer["distinguishedName"]},
+                {"user", computer["distinguishedName"]},
+                {"objects", {computer, domain}}};
+    }
+
+    json find(const std::string& key, const std::string& name) {
+        std::vector<Entry> found;
+        if (key == "distinguishedName")
+            found = read(name);
+        else if (key == "guid")
+            found = read("<GUID=" + std::string(trimBraces(name)) + ">");
+        else if (key == "sid")
+            found = read("<SID=" + name + ">");
+        else if (key == "account")
+            found = byAccount(name);
+        else if (key == "principal")
+            found = byPrincipal(name);
+        else if (key == "service")
+            found = by("servicePrincipalName", name);
+        else if (key == "canonical")
+            found = byPath(name);
+        if (found.size() != 1)
+            throw Refusal{Error::NotInDirectory};
+        return describe(found[0]);
+    }
+
+private:
+    std::vector<Entry> search(const std::string& base, const std::string& filter,
+                              std::vector<const char*> attributes) {
+        return m_server.search(base, LDAP_SCOPE_SUBTREE, filter, std::move(attributes));
+    }
+    std::vector<Entry> read(const std::string& name) {
+        return m_server.search(name, LDAP_SCOPE_BASE, "(objectClass=*)", described);
+    }
+    std::vector<Entry> by(const char* attribute, std::string_view value) {
+        return search(m_base, "(" + std::string(attribute) + "=" + escaped(value) + ")", described);
+    }
+
+    Entry domainEntry() {
+        const auto found = read(m_base);
+        if (found.empty())
+            throw Refusal{Error::NotInDirectory};
+        return found[0];
+    }
+    std::string ownerOf(const std::string& name) {
+        const auto found =
+            m_server.search(name, LDAP_SCOPE_BASE, "(objectClass=*)", {"fSMORoleOwner"});
+        return found.empty() ? "" : found[0].first("fSMORoleOwner");
+    }
+
+    bool isDomain(std::string_view name) const {
+        return equalsIgnoreCase(name, m_shortName) || equalsIgnoreCase(name, dnsNameOf(m_base));
+    }
+    static std::string_view trimBraces(std::string_view id) {
+        return id.starts_with('{') && id.ends_with('}') ? id.substr(1, id.size() - 2) : id;
+    }
+
+    // "CORP\alice", "alice", and "CORP" or "CORP\" for the domain itself.
+    std::vector<Entry> byAccount(std::string_view name) {
+        const size_t end = name.find('\\');
+        const std::string_view account = end == name.npos ? name : name.substr(end + 1);
+        if (end != name.npos && !isDomain(name.substr(0, end)))
+            return {};
+        return account.empty() || (end == name.npos && isDomain(name))
+                   ? read(m_base)
+                   : by("sAMAccountName", account);
+    }
+    // An account that was given none has one all the same.
+    std::vector<Entry> byPrincipal(std::string_view name) {
+        auto found = by("userPrincipalName", name);
+        const size_t at = name.rfind('@');
+        if (found.empty() && at != name.npos && isDomain(name.substr(at + 1)))
+            found = by("sAMAccountName", name.substr(0, at));
+        return found;
+    }
+    // "corp.example/Users/Alice", which no server can look for as a whole.
+    std::vector<Entry> byPath(const std::string& name) {
+        if (name.ends_with('/'))
+            return isDomain(std::string_view(name).substr(0, name.size() - 1))
+                       ? read(m_base)
+                       : std::vector<Entry>();
+        auto found = by("name", std::string_view(name).substr(name.rfind('/') + 1));
+        std::erase_if(found, [&](const Entry& entry) {
+            return !equalsIgnoreCase(entry.first("canonicalName"), name);
+        });
+        return found;
+    }
+
+    json describe(const Entry& entry) const {
+        constexpr uint32_t lockedOut = 0x10;
+        const std::string account = entry.first("sAMAccountName");
+        const auto state =
+            stringToNumber<uint32_t>(entry.first("msDS-User-Account-Control-Computed"));
+        json object = {{"distinguishedName", entry.name},
+                       {"guid", idText(entry.first("objectGUID"))},
+                       {"sid", sidText(entry.first("objectSid"))},
+                       {"canonical", entry.first("canonicalName")},
+                       {"service", entry.first("servicePrincipalName")},
+                       {"principal", entry.first("userPrincipalName")},
+                       {"account", m_shortName + (account.empty() ? "" : "\\" + account)},
+                       {"control", stringToNumber<uint32_t>(entry.first("userAccountControl"))},
+                       {"locked", (state & lockedOut) != 0}};
+        if (object["principal"] == "" && !account.empty())
+            object["principal"] = account + "@" + dnsNameOf(m_base);
+        return object;
+    }
+
+    inline static const std::vector<const char*> described = {
+        "objectGUID",         "objectSid",
+        "canonicalName",      "sAMAccountName",
+        "userPrincipalName",  "servicePrincipalName",
+        "userAccountControl", "nTMixedDomain",
+        "fSMORoleOwner",      "msDS-User-Account-Control-Computed"};
+
+    Server& m_server;
+    const std::string m_base, m_machine;
+    std::string m_shortName;
+};
+
+// The servers of the domain as its DNS names them, the best first.
+std::string addressesOf(const std::string& domain) {
+    char* hosts = nullptr;
+    if (ldap_domain2hostlist(("dc._msdcs." + domain).c_str(), &hosts) != LDAP_SUCCESS)
+        throw Refusal{Error::DirectoryUnreachable};
+    std::string addresses;
+    for (const std::string& host : splitAny(hosts, " "))
+        addresses += "ldap://" + host + " ";
+    return addresses;
+}
+
+// Takes the next secret, UTF-16 of that length, off the text.
+std::u16string take(std::string_view& secrets, size_t length) {
+    std::u16string secret(std::min(length, secrets.size() / 2), u'\0');
+    memcpy(secret.data(), secrets.data(), secret.size() * 2);
+    secrets.remove_prefix(secret.size() * 2);
+    return secret;
+}
+
+json answer(const std::string& text) {
+    const size_t end = text.find('\n');
+    const json question = parseJsonOrThrow(text.substr(0, end));
+    std::string_view secrets = std::string_view(text).substr(end + 1);
+
+    Kerberos kerberos(question.at("keytab"));
+    if (const std::string user = question.at("user"); user.empty())
+        kerberos.logOnMachine();
+    else
+        kerberos.logOn(user, toUtf8(take(secrets, question.at("password"))));
+
+    const std::string host = question.at("server");
+    Server server(host.empty() ? addressesOf(toLower(kerberos.realm())) : "ldap://" + host);
+    const std::string what = question.at("ask"), name = question.at("name");
+    if (what == "setPassword") {
+        // The directory takes it in quotes.
+        const std::u16string quoted = u'"' + take(secrets, question.at("newPassword")) + u'"';
+        server.replace(name, "unicodePwd",
+                       {reinterpret_cast<const char*>(quoted.data()), quoted.size() * 2});
+        return json::object();
+    }
+    if (what == "unlock") {
+        server.replace(name, "lockoutTime", "0");
+        return json::object();
+    }
+    Directory directory(server, kerberos.machine());
+    return what == "find" ? directory.find(question.at("key"), name) : directory.facts();
+}
+
+std::string readAll(int file) {
+    struct stat status;
+    if (fstat(file, &status) != 0)
+        return {};
+    std::string text(status.st_size, '\0');
+    return read(file, text.data(), text.size()) == ssize_t(text.size()) ? text : std::string();
+}
+
+}  // namespace
+
+int main(int count, char** arguments) {
+    const int file = count == 2 ? open(arguments[1], O_RDWR | O_CLOEXEC) : -1;
+    if (file < 0)
+        return 1;
+    host::endWithParent();
+    std::string text;
+    try {
+        text = answer(readAll(file)).dump();
+    } catch (const Refusal& refusal) {
+        text = json{{"error", refusal.code}}.dump();
+    } catch (const std::exception&) {
+        text = json{{"error", Error::Failed}}.dump();
+    }
+    const bool isTold = ftruncate(file, 0) == 0 &&
+                        pwrite(file, text.data(), text.size(), 0) == ssize_t(text.size());
+    _exit(isTold ? 0 : 1);
+}

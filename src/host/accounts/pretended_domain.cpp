@@ -1,0 +1,68 @@
+#include "host/accounts/domain.h"
+#include "host/accounts/password.h"
+#include "host/files.h"
+#include "host/root.h"
+#include "text/json.h"
+#include "text/strings.h"
+
+namespace host {
+
+using nlohmann::json;
+
+namespace {
+
+// In a lock, so that no change of others is lost.
+template <class Value>
+ErrorCode store(const std::string& distinguishedName, const char* key, const Value& value,
+                const Wait& wait) {
+    const auto lock = FileLock::take(directoryPath() + ".lock", wait);
+    auto directory = readDirectory();
+    if (!lock || !directory)
+        return lock ? directory.code() : asResult(lock.code());
+    for (json& object : (*directory)["objects"]) {
+        if (object.value("distinguishedName", "") != distinguishedName)
+            continue;
+        object[key] = value;
+        const ErrorCode error = replaceFile(directoryPath(), directory->dump());
+        return error ? asResult(error) : error;
+    }
+    return asResult(Error::NotInDirectory);
+}
+
+}  // namespace
+
+std::string directoryPath() {
+    return machineRoot() + "directory.json";
+}
+
+Result<json> readDirectory() {
+    const auto text = readFile(directoryPath());
+    if (!text)
+        return Failure{asResult(Error::DirectoryUnreachable)};  // not in a domain
+    auto directory = parseJson(*text);
+    if (!directory.is_object())
+        throwDamaged(directoryPath(), "not a JSON object");
+    return directory;
+}
+
+Result<json> PretendedDomain::find(std::string_view key, std::string_view name, const Wait&) {
+    const auto directory = readDirectory();
+    if (!directory)
+        return Failure{directory.code()};
+    for (const json& object : directory->value("objects", json::array()))
+        if (!name.empty() && equalsIgnoreCase(object.value(key, ""), name))
+            return object;
+    return Failure{asResult(Error::NotInDirectory)};
+}
+
+ErrorCode PretendedDomain::setPassword(const std::string& distinguishedName,
+                                       std::u16string_view password, const Wait& wait) {
+    const auto hash = passwordHash(password);
+    return hash ? store(distinguishedName, "password", *hash, wait) : asResult(hash.code());
+}
+
+ErrorCode PretendedDomain::unlock(const std::string& distinguishedName, const Wait& wait) {
+    return store(distinguishedName, "locked", false, wait);
+}
+
+}  // namespace host

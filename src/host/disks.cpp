@@ -1,0 +1,149 @@
+#include "host/disks.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <sys/statvfs.h>
+
+#include <algorithm>
+#include <chrono>
+#include <filesystem>
+#include <mutex>
+#include <optional>
+#include <sstream>
+#include <utility>
+#include <vector>
+
+#include "host/aside.h"
+#include "host/files.h"
+#include "host/root.h"
+#include "text/strings.h"
+
+namespace host {
+
+namespace {
+
+namespace fs = std::filesystem;
+
+struct Mount {
+    uint64_t id = 0;
+    std::string point, type, source;
+};
+
+// "a\040b", as blanks separate the fields.
+std::string unescaped(std::string_view field) {
+    std::string text;
+    while (!field.empty()) {
+        const auto code =
+            field[0] == '\\' ? wholeNumber<uint8_t>(field.substr(1, 3), 8) : std::nullopt;
+        text += code ? char(*code) : field[0];
+        field.remove_prefix(code ? 4 : 1);
+    }
+    return text;
+}
+
+// 36 35 98:0 /folder /mnt rw,noatime master:1 - ext3 /dev/sda1 rw
+std::vector<Mount> allMounts() {
+    std::vector<Mount> mounts;
+    const auto text = readFile(systemPath("/proc/self/mountinfo"));
+    std::istringstream lines(text ? *text : "");
+    for (std::string line; std::getline(lines, line);) {
+        std::istringstream fields(line);
+        std::string skipped;
+        Mount mount;
+        fields >> mount.id >> skipped >> skipped >> skipped >> mount.point;
+        while (fields >> skipped && skipped != "-") {
+        }
+        if (!(fields >> mount.type >> mount.source))
+            continue;
+        mount.point = unescaped(mount.point);
+        mount.source = unescaped(mount.source);
+        mounts.push_back(std::move(mount));
+    }
+    return mounts;
+}
+
+// Also asks the disks that an encrypted or combined one lies on.
+bool isRemovable(const fs::path& device) {
+    for (const char* file : {"removable", "../removable"}) {  // the latter for a partition
+        if (const auto flag = readFile(device / file); flag && flag->starts_with('1'))
+            return true;
+    }
+    std::error_code hasNone;
+    return std::ranges::any_of(fs::directory_iterator(device / "slaves", hasNone), isRemovable);
+}
+
+bool isFixedDisk(const Mount& mount) {
+    const auto isAt = [&](const char* start) { return mount.source.starts_with(start); };
+    // Users name the source of what their own programs mount as they like.
+    const bool isProgram = mount.type == "fuse" || mount.type.starts_with("fuse.");
+    if (!isAt("/dev/") || isAt("/dev/loop") || isAt("/dev/sr") || isProgram)
+        return false;
+    std::error_code isGone;
+    const fs::path device = fs::canonical(mount.source, isGone);
+    return !isRemovable(systemPath("/sys/class/block/") +
+                        (isGone ? fs::path(mount.source) : device).filename().string());
+}
+
+// By their disks. One is often mounted at several places, in containers also on single files.
+std::map<std::string, std::vector<Mount>> fixedDisks() {
+    std::map<std::string, std::vector<Mount>> disks;
+    for (Mount& mount : allMounts()) {
+        const bool isRoot = mount.point == "/";
+        if (!isRoot && !isFixedDisk(mount))
+            continue;
+        std::vector<Mount>& places = disks[mount.source];
+        places.insert(isRoot ? places.begin() : places.end(), std::move(mount));
+    }
+    return disks;
+}
+
+using Usage = std::pair<std::string, std::string>;  // mount point and percent
+
+std::optional<Usage> usageOf(const std::vector<Mount>& places) {
+    for (const Mount& mount : places) {
+        const char* const path = mount.point.c_str();
+        struct statx found;
+        struct statvfs space;
+        if (statx(AT_FDCWD, path, 0, STATX_TYPE | STATX_MNT_ID, &found) != 0 ||
+            !S_ISDIR(found.stx_mode) || found.stx_mnt_id != mount.id || statvfs(path, &space) != 0)
+            continue;
+        // What is kept for root is neither used nor free, and a part of a percent counts as one.
+        const uint64_t used = space.f_blocks - space.f_bfree, all = used + space.f_bavail;
+        if (all != 0)
+            return Usage(mount.point, std::to_string((100 * used + all - 1) / all));
+    }
+    return std::nullopt;
+}
+
+}  // namespace
+
+std::map<std::string, std::string> fixedDrives() {
+    std::map<std::string, std::string> drives;
+    if (const auto set = fact<std::map<std::string, int>>("drives")) {
+        for (const auto& [mountPoint, used] : *set)
+            drives[mountPoint] = std::to_string(used);
+        return drives;
+    }
+
+    using Answers = std::map<std::string, std::future<std::optional<Usage>>>;
+    static std::mutex& mutex = *new std::mutex;
+    static Answers& late = *new Answers;
+    const std::lock_guard lock(mutex);
+    std::erase_if(late, [](const auto& disk) { return isAnswered(disk.second); });
+
+    Answers asked;
+    for (auto& [disk, places] : fixedDisks()) {
+        if (!late.contains(disk))
+            asked[disk] = callAside([places = std::move(places)] { return usageOf(places); });
+    }
+    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(1);
+    for (auto& [disk, answer] : asked) {
+        if (answer.wait_until(end) != std::future_status::ready)
+            late[disk] = std::move(answer);
+        else if (const auto usage = answer.get())
+            drives.insert(*usage);
+    }
+    return drives;
+}
+
+}  // namespace host

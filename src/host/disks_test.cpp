@@ -1,0 +1,94 @@
+#include "host/disks.h"
+
+#include <gmock/gmock.h>
+#include <sched.h>
+#include <sys/mount.h>
+
+#include <chrono>
+#include <filesystem>
+#include <regex>
+
+#include "host/files.h"
+#include "host/process.h"
+#include "host/testing.h"
+
+using testing::ElementsAre;
+using testing::Pair;
+using namespace std::chrono_literals;
+
+namespace {
+
+// With mounts of its own, which the real ones don't see.
+class Disks : public testing::Test {
+protected:
+    void SetUp() override {
+        if (unshare(CLONE_NEWNS) != 0 || mount("", "/", "", MS_REC | MS_PRIVATE, nullptr) != 0)
+            GTEST_SKIP() << "needs the right to mount";
+    }
+
+    std::string folder(const std::string& name) {
+        const std::string path = m_machine.path() + name;
+        std::filesystem::create_directory(path);
+        return path;
+    }
+    static void mountDisk(const std::string& device, const std::string& path) {
+        ASSERT_EQ(mount(device.c_str(), path.c_str(), "tmpfs", 0, "size=1m,mode=755"), 0);
+    }
+    // Without those of the machine that runs the test.
+    std::map<std::string, std::string> drives() {
+        std::string mounts = host::contentOf("/proc/self/mountinfo"), ours;
+        std::istringstream lines(mounts);
+        for (std::string line; std::getline(lines, line);) {
+            if (line.find(m_machine.path()) != line.npos)
+                ours += line + "\n";
+        }
+        m_machine.system("/proc/self/mountinfo", std::regex_replace(ours, std::regex("- fuse none"),
+                                                                    "- fuseblk /dev/late"));
+        return host::fixedDrives();
+    }
+
+    host::TestHost m_machine;
+};
+
+TEST_F(Disks, areThoseThatStayInTheMachine) {
+    const std::string disk = folder("a disk"), stick = folder("stick"), covered = folder("covered"),
+                      file = folder("again") + "/file", gone = folder("gone");
+    mountDisk("/dev/disk1", disk);
+    ASSERT_EQ(host::replaceFile(disk + "/half", std::string(512 << 10, 'x')), 0u);
+    ASSERT_EQ(mount(disk.c_str(), folder("twice").c_str(), "", MS_BIND, nullptr), 0);
+    mountDisk("/dev/stick1", stick);
+    m_machine.system("/sys/class/block/stick1/removable", "1\n");
+    mountDisk("/dev/disk2", covered);
+    mountDisk("none", covered);
+
+    // All that a container shows of its machine's disk.
+    mountDisk("/dev/disk3", gone);
+    ASSERT_EQ(host::replaceFile(gone + "/file", "text"), 0u);
+    ASSERT_EQ(host::replaceFile(file, "text"), 0u);
+    ASSERT_EQ(mount((gone + "/file").c_str(), file.c_str(), "", MS_BIND, nullptr), 0);
+    ASSERT_EQ(umount(gone.c_str()), 0);
+
+    EXPECT_THAT(drives(), ElementsAre(Pair(disk, "50")));
+}
+
+TEST_F(Disks, keepNobodyWaitingTwice) {
+    const std::string good = folder("good");
+    mountDisk("/dev/good", good);
+    std::optional<host::HangingFolder> hanging(folder("hanging"));
+    ASSERT_TRUE(hanging->isMounted());
+    for (const auto longest : {5s, 1s}) {
+        const auto start = std::chrono::steady_clock::now();
+        EXPECT_THAT(drives(), ElementsAre(Pair(good, "0")));
+        EXPECT_LT(std::chrono::steady_clock::now() - start, longest);
+    }
+}
+
+TEST_F(Disks, countAsDfDoes) {
+    m_machine.system("/proc/self/mountinfo", host::contentOf("/proc/self/mountinfo"));
+    const auto df = host::run({"df", "--output=pcent", "/"});
+    ASSERT_TRUE(df);
+    // Somebody may be writing meanwhile.
+    EXPECT_NEAR(std::stoi(host::fixedDrives()["/"]), std::stoi(df->text.substr(5)), 1);
+}
+
+}  // namespace

@@ -1,0 +1,105 @@
+#include "host/proxy/dconf.h"
+
+#include <algorithm>
+#include <boost/endian/conversion.hpp>
+#include <optional>
+
+namespace host {
+namespace {
+
+// Beyond its end a file has nothing but zeros.
+uint32_t numberAt(std::string_view bytes, uint64_t offset) {
+    if (offset + sizeof(uint32_t) > bytes.size())
+        return 0;
+    return boost::endian::load_little_u32(
+        reinterpret_cast<const unsigned char*>(bytes.data() + offset));
+}
+
+std::string_view part(std::string_view bytes, uint64_t start, uint64_t end) {
+    return start <= end && end <= bytes.size() ? bytes.substr(start, end - start) : "";
+}
+
+// A value has its type behind it, after a NUL.
+std::optional<std::string> textOf(std::string_view variant) {
+    const size_t typeStart = variant.rfind('\0') + 1;
+    if (typeStart == 0)
+        return {};
+    const std::string_view type = variant.substr(typeStart),
+                           value = variant.substr(0, typeStart - 1);
+    if (type == "s")
+        return std::string(value.substr(0, value.find('\0')));
+    if (type == "i")
+        return std::to_string(int32_t(numberAt(value, 0)));
+    if (type == "b")
+        return value.starts_with('\1') ? "true" : "false";
+    if (type != "as" || value.empty())
+        return {};
+    // Behind the items stand their ends, in numbers that are as long as the size wants it.
+    const size_t width = value.size() < 0x100 ? 1 : value.size() < 0x10000 ? 2 : 4;
+    std::string lastEnd(value.substr(value.size() - std::min(width, value.size())));
+    lastEnd.resize(sizeof(uint32_t));
+    std::string items(value.substr(0, numberAt(lastEnd, 0)));
+    std::ranges::replace(items, '\0', '\n');
+    return items;
+}
+
+// A hash table, of which we only need the items. Each has a part of its key and says which item has
+// the part before.
+class Items {
+public:
+    explicit Items(std::string_view file)
+        : m_file(file), m_table(part(file, numberAt(file, 16), numberAt(file, 20))) {
+        const uint64_t bloomWords = numberAt(m_table, 0) & 0x07FFFFFF;
+        const uint64_t buckets = numberAt(m_table, 4);
+        m_first = 8 + 4 * (bloomWords + buckets);
+    }
+
+    uint32_t count() const {
+        return m_first < m_table.size() ? uint32_t((m_table.size() - m_first) / itemSize) : 0;
+    }
+    bool isValue(uint32_t item) const { return (field(item, 12) >> 16 & 0xFF) == 'v'; }
+    std::string_view value(uint32_t item) const {
+        return part(m_file, field(item, 16), field(item, 20));
+    }
+    std::string key(uint32_t item) const {
+        constexpr int deepest = 20;
+        std::string key;
+        for (int depth = 0; depth < deepest && item < count(); ++depth) {
+            const uint64_t start = field(item, 8);
+            key.insert(0, part(m_file, start, start + (field(item, 12) & 0xFFFF)));
+            item = field(item, 4);
+        }
+        return key;
+    }
+
+private:
+    static constexpr uint64_t itemSize = 24;
+
+    uint32_t field(uint32_t item, uint64_t offset) const {
+        return numberAt(m_table, m_first + item * itemSize + offset);
+    }
+
+    const std::string_view m_file, m_table;
+    uint64_t m_first;
+};
+
+}  // namespace
+
+std::map<std::string, std::string> readDconf(std::string_view database, std::string_view prefix) {
+    std::map<std::string, std::string> values;
+    if (!database.starts_with("GVariant"))
+        return values;
+    const Items items(database);
+    for (uint32_t item = 0; item < items.count(); ++item) {
+        if (!items.isValue(item))
+            continue;
+        const std::string key = items.key(item);
+        if (!key.starts_with(prefix))
+            continue;
+        if (auto text = textOf(items.value(item)))
+            values.emplace(key, *std::move(text));
+    }
+    return values;
+}
+
+}  // namespace host

@@ -1,0 +1,102 @@
+#include "host/proxy/desktop_settings.h"
+
+#include <algorithm>
+#include <map>
+#include <sstream>
+
+#include "host/files.h"
+#include "host/proxy/dconf.h"
+
+namespace host {
+namespace {
+
+constexpr size_t largestFile = 4 << 20;
+constexpr const char* schemes[] = {"http", "https", "ftp", "socks"};
+
+using Values = std::map<std::string, std::string>;
+
+std::string valueOf(const Values& values, const std::string& name, const std::string& fallback) {
+    const auto found = values.find(name);
+    return found == values.end() ? fallback : found->second;
+}
+
+// ".example.com" stands for all hosts of the domain.
+std::string bypassOf(const std::string& text, const char* separators) {
+    std::string bypass;
+    for (size_t start = 0; start < text.size();) {
+        const size_t end = std::min(text.find_first_of(separators, start), text.size());
+        const std::string host = text.substr(start, end - start);
+        if (!host.empty())
+            bypass += (bypass.empty() ? "" : ";") + std::string(host[0] == '.' ? "*" : "") + host;
+        start = end + 1;
+    }
+    return bypass;
+}
+
+ProxySettings gnomeSettings(const std::string& configuration) {
+    const std::string root = "/system/proxy/";
+    const auto database = readFile(configuration + "dconf/user", 0, largestFile);
+    const Values values = database ? readDconf(*database, root) : Values();
+    const auto get = [&](const std::string& name, const char* fallback = "") {
+        return valueOf(values, root + name, fallback);
+    };
+    ProxySettings settings;
+    if (get("mode") == "auto") {
+        settings.pacUrl = get("autoconfig-url");
+        settings.autoDetect = settings.pacUrl.empty();
+    }
+    if (get("mode") != "manual")
+        return settings;
+    for (const std::string scheme : schemes) {
+        const std::string host = get(scheme + "/host");
+        const std::string port = get(scheme + "/port", scheme == "http" ? "8080" : "0");
+        if (!host.empty())
+            settings.proxy += scheme + "=" + host + (port == "0" ? "" : ":" + port) + ";";
+    }
+    settings.bypass = bypassOf(get("ignore-hosts"), "\n");
+    return settings;
+}
+
+ProxySettings kdeSettings(const std::string& configuration) {
+    const auto file = readFile(configuration + "kioslaverc", 0, largestFile);
+    std::istringstream lines(file ? *file : "");
+    Values values;
+    bool isOurs = false;
+    for (std::string line; std::getline(lines, line);) {
+        const size_t equals = line.find('=');
+        if (line.starts_with('['))
+            isOurs = line == "[Proxy Settings]";
+        else if (isOurs && equals != line.npos)
+            values[line.substr(0, equals)] = line.substr(equals + 1);
+    }
+    const auto get = [&](const std::string& name) { return valueOf(values, name, ""); };
+    const std::string kind = get("ProxyType");
+    ProxySettings settings;
+    settings.autoDetect = kind == "3";
+    if (kind == "2")
+        settings.pacUrl = get("Proxy Config Script");
+    if (kind != "1")
+        return settings;
+    for (const std::string scheme : schemes) {
+        std::string proxy = get(scheme + "Proxy");
+        std::ranges::replace(proxy, ' ', ':');  // "http://proxy 3128"
+        if (!proxy.empty())
+            settings.proxy += scheme + "=" + proxy + ";";
+    }
+    if (get("ReversedException") != "true")
+        settings.bypass = bypassOf(get("NoProxyFor"), ", ");
+    return settings;
+}
+
+}  // namespace
+
+std::vector<ProxySettings> desktopProxySettings() {
+    const std::string configuration = folder(Folder::Home) + ".config/";
+    std::vector<ProxySettings> all = {gnomeSettings(configuration), kdeSettings(configuration)};
+    std::erase_if(all, [](const ProxySettings& settings) {
+        return !settings.autoDetect && settings.pacUrl.empty() && settings.proxy.empty();
+    });
+    return all;
+}
+
+}  // namespace host

@@ -1,0 +1,87 @@
+#include "host/proxy/desktop_settings.h"
+
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+#include <filesystem>
+#include <fstream>
+
+#include "host/proxy/dconf.h"
+#include "host/testing.h"
+#include "host/user.h"
+#include "text/hex.h"
+
+namespace {
+
+using Values = std::map<std::string, std::string>;
+
+// Made by dconf itself, of the values below.
+const std::string database = *fromHex(
+    "4756617269616e7400000000000000001800000038010000000000280a00000000000000020000000300000004"
+    "000000040000000500000005000000070000000800000008000000d4b50200ffffffff3801000001004c003c01"
+    "0000400100005e31bcef0700000040010000040076004801000051010000db583d4e07000000510100000c0076"
+    "00600100007a010000609b294b080000007a01000004007600800100008601000028e6eae60700000086010000"
+    "05004c008c0100009001000006a9fc9004000000900100000400760098010000a3010000e837d59200000000a3"
+    "01000007004c00ac010000b00100001922f93106000000b001000006004c00b8010000c80100001bb447c40700"
+    "0000c801000006004c00d0010000d80100007938254b08000000d801000004007600e0010000eb0100002f0000"
+    "00060000006d6f6465000000006d616e75616c00007369676e6f72652d686f7374730000006c6f63616c686f73"
+    "74002e636f72702e74657374000a15006173706f72740000901f00000069687474702f0005000000686f737400"
+    "0000007765622e7465737400007373797374656d2f00000700000070726f78792f000004000000080000000200"
+    "00000100000068747470732f00000900000003000000686f73740000000031302e302e302e35000073");
+
+TEST(Dconf, isRead) {
+    EXPECT_EQ(host::readDconf(database, "/system/proxy/"),
+              (Values{{"/system/proxy/mode", "manual"},
+                      {"/system/proxy/ignore-hosts", "localhost\n.corp.test\n"},
+                      {"/system/proxy/http/host", "web.test"},
+                      {"/system/proxy/https/host", "10.0.0.5"},
+                      {"/system/proxy/https/port", "8080"}}));
+    EXPECT_EQ(host::readDconf(database, "/system/proxy/http/").size(), 1u);
+}
+
+// Any user can write what he likes there.
+TEST(Dconf, mayBeBroken) {
+    for (size_t size = 0; size < database.size(); ++size)
+        host::readDconf(database.substr(0, size), "/");
+    for (size_t at = 8; at < database.size(); ++at) {
+        for (const char byte : {'\0', '\1', '\x7F', '\xFF'}) {
+            std::string broken = database;
+            broken[at] = byte;
+            host::readDconf(broken, "/");
+        }
+    }
+}
+
+// A user whose home is the test's own folder, which takes root.
+TEST(DesktopProxySettings, areThoseOfGnomeAndKde) {
+    if (geteuid() != 0)
+        GTEST_SKIP() << "needs root to be a user with another home";
+    const host::TestHost machine;
+    host::User user = host::currentUser();
+    user.home = machine.path() + "home";
+    const host::ActingAs himself(user);
+    EXPECT_TRUE(host::desktopProxySettings().empty());
+
+    const std::string folder = user.home + "/.config/";
+    std::filesystem::create_directories(folder + "dconf");
+    std::ofstream(folder + "dconf/user") << database;
+    const std::string kde =
+        "[Proxy Settings][$Version]\nProxyType=0\n[Proxy Settings]\n"
+        "NoProxyFor=localhost,.corp.test\nProxy Config Script=http://pac/\n"
+        "httpProxy=http://web.test 3128\nsocksProxy=\nProxyType=";
+    const auto describe = [&](const std::string& type) {
+        std::ofstream(folder + "kioslaverc") << kde << type << "\n[Other]\nProxyType=9\n";
+        std::string text;
+        for (const host::ProxySettings& each : host::desktopProxySettings())
+            text += each.proxy + " " + each.bypass + " " + each.pacUrl +
+                    (each.autoDetect ? "?" : "") + "\n";
+        return text;
+    };
+    const std::string gnome = "http=web.test:8080;https=10.0.0.5:8080; localhost;*.corp.test \n";
+    EXPECT_EQ(describe("0"), gnome);
+    EXPECT_EQ(describe("1"), gnome + "http=http://web.test:3128; localhost;*.corp.test \n");
+    EXPECT_EQ(describe("2"), gnome + "  http://pac/\n");
+    EXPECT_EQ(describe("3"), gnome + "  ?\n");
+}
+
+}  // namespace

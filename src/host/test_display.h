@@ -1,0 +1,40 @@
+#pragma once
+
+#include <gtest/gtest.h>
+#include <sys/socket.h>
+#include <sys/syscall.h>
+#include <sys/un.h>
+#include <unistd.h>
+
+#include <cstddef>
+#include <string>
+#include <thread>
+
+#include "host/descriptor.h"
+
+namespace host {
+
+// An X display to which programs can connect, and no more. Its number is that of this process.
+class TestDisplay {
+public:
+    explicit TestDisplay(uid_t user = geteuid()) {
+        // Its server is whoever listens.
+        std::thread([&] {
+            syscall(SYS_setresuid, -1, user, -1);
+            const std::string path = std::string(1, '\0') + "/tmp/.X11-unix/X" + name().substr(1);
+            sockaddr_un address{.sun_family = AF_UNIX, .sun_path = {}};
+            path.copy(address.sun_path, sizeof address.sun_path);
+            EXPECT_EQ(bind(m_socket.get(), reinterpret_cast<const sockaddr*>(&address),
+                           socklen_t(offsetof(sockaddr_un, sun_path) + path.size())),
+                      0);
+            EXPECT_EQ(listen(m_socket.get(), 100), 0);
+        }).join();
+    }
+
+    static std::string name() { return ":" + std::to_string(getpid()); }
+
+private:
+    const Descriptor m_socket{socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0)};
+};
+
+}  // namespace host

@@ -1,0 +1,116 @@
+#include "host/trust/fetched.h"
+
+#include <openssl/x509v3.h>
+
+#include <chrono>
+#include <map>
+#include <mutex>
+
+#include "host/clock.h"
+
+using namespace std::chrono_literals;
+
+namespace host {
+
+namespace {
+
+using Addresses = std::vector<std::string>;
+
+void takeAddress(const GENERAL_NAME* name, Addresses& addresses) {
+    int type;
+    const void* const value = GENERAL_NAME_get0_value(name, &type);
+    if (type != GEN_URI)
+        return;
+    const auto* const text = static_cast<const ASN1_IA5STRING*>(value);
+    addresses.emplace_back(reinterpret_cast<const char*>(ASN1_STRING_get0_data(text)),
+                           size_t(ASN1_STRING_length(text)));
+}
+
+Addresses listAddresses(const X509& certificate) {
+    const openssl::Owned<CRL_DIST_POINTS, CRL_DIST_POINTS_free> points(
+        static_cast<CRL_DIST_POINTS*>(
+            X509_get_ext_d2i(&certificate, NID_crl_distribution_points, nullptr, nullptr)));
+    Addresses addresses;
+    for (int i = 0; i < sk_DIST_POINT_num(points.get()); ++i) {
+        const DIST_POINT_NAME* const point = sk_DIST_POINT_value(points.get(), i)->distpoint;
+        if (!point || point->type != 0)
+            continue;
+        for (int j = 0; j < sk_GENERAL_NAME_num(point->name.fullname); ++j)
+            takeAddress(sk_GENERAL_NAME_value(point->name.fullname, j), addresses);
+    }
+    return addresses;
+}
+
+Addresses issuerAddresses(const X509& certificate) {
+    const openssl::Owned<AUTHORITY_INFO_ACCESS, AUTHORITY_INFO_ACCESS_free> entries(
+        static_cast<AUTHORITY_INFO_ACCESS*>(
+            X509_get_ext_d2i(&certificate, NID_info_access, nullptr, nullptr)));
+    Addresses addresses;
+    for (int i = 0; i < sk_ACCESS_DESCRIPTION_num(entries.get()); ++i) {
+        const ACCESS_DESCRIPTION* const entry = sk_ACCESS_DESCRIPTION_value(entries.get(), i);
+        if (OBJ_obj2nid(entry->method) == NID_ad_ca_issuers)
+            takeAddress(entry->location, addresses);
+    }
+    return addresses;
+}
+
+bool isOver(const ASN1_TIME* end) {
+    time_t now = std::chrono::floor<std::chrono::seconds>(wallTime()).count();
+    return !end || X509_cmp_time(end, &now) <= 0;
+}
+
+bool isDue(const RevocationList& list) {
+    return !list || isOver(X509_CRL_get0_nextUpdate(list.get()));
+}
+
+bool isDue(const openssl::Certificate& certificate) {
+    return !certificate || isOver(X509_get0_notAfter(certificate.get()));
+}
+
+template <class Object, class T = typename Object::element_type>
+Object get(const std::string& address, T* (*read)(T**, const unsigned char**, long),
+           const Fetch& fetch) {
+    struct Kept {
+        std::string content;
+        std::chrono::microseconds next;
+    };
+    static std::mutex mutex;
+    static auto& all = *new std::map<std::string, Kept>;
+    constexpr size_t most = 16;  // a server may name another address each time
+
+    std::unique_lock lock(mutex);
+    if (const auto known = all.find(address); known != all.end()) {
+        Object object = openssl::decode<Object>(read, known->second.content);
+        if (!isDue(object) || monotonicTime() < known->second.next)
+            return object;
+    }
+    lock.unlock();
+    std::string content = fetch(address);
+    Object object = openssl::decode<Object>(read, content);
+    lock.lock();
+    if (all.size() >= most)
+        all.clear();
+    all[address] = {std::move(content), monotonicTime() + 1min};
+    return object;
+}
+
+}  // namespace
+
+std::vector<RevocationList> listsFor(const X509& certificate, const Fetch& fetch) {
+    std::vector<RevocationList> lists;
+    for (const std::string& address : listAddresses(certificate)) {
+        if (auto list = get<RevocationList>(address, d2i_X509_CRL, fetch))
+            lists.push_back(std::move(list));
+    }
+    return lists;
+}
+
+openssl::Certificate issuerOf(const X509& certificate, const Fetch& fetch) {
+    for (const std::string& address : issuerAddresses(certificate)) {
+        if (auto issuer = get<openssl::Certificate>(address, d2i_X509, fetch))
+            return issuer;
+    }
+    return nullptr;
+}
+
+}  // namespace host

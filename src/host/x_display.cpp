@@ -1,0 +1,97 @@
+#include "host/x_display.h"
+
+#include <sys/socket.h>
+#include <sys/un.h>
+
+#include <cerrno>
+#include <cstddef>
+#include <functional>
+#include <future>
+#include <map>
+#include <mutex>
+#include <thread>
+
+#include "host/descriptor.h"
+#include "host/files.h"
+#include "host/wait.h"
+
+using namespace std::chrono_literals;
+
+namespace host {
+
+namespace {
+
+using Variables = std::map<std::string, std::string>;
+
+// Whoever connects to the display reaches a server that this user or root has started.
+ErrorCode checkServer(const std::string& number, const User& user) {
+    const std::string path = "/tmp/.X11-unix/X" + number;
+    ErrorCode found = Error::NotFound;
+    for (const std::string& name : {std::string(1, '\0') + path, path}) {  // programs try both
+        sockaddr_un address{.sun_family = AF_UNIX, .sun_path = {}};
+        name.copy(address.sun_path, sizeof address.sun_path - 1);
+        const auto size = socklen_t(offsetof(sockaddr_un, sun_path) + name.size());
+        const Descriptor socket(::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
+        if (connect(socket.get(), reinterpret_cast<const sockaddr*>(&address), size) != 0) {
+            if (errno == ENOENT || errno == ECONNREFUSED)
+                continue;
+            return fromErrno(errno);
+        }
+        ucred server{};
+        socklen_t length = sizeof server;
+        getsockopt(socket.get(), SOL_SOCKET, SO_PEERCRED, &server, &length);
+        if (user.uid != 0 && server.uid != 0 && server.uid != user.uid)
+            return Error::NotAllowed;
+        found = Error::None;
+    }
+    return found;
+}
+
+Result<XDisplay> find(Variables known, const User& user) {
+    const std::string name = known["DISPLAY"];
+    const size_t digits = name.find_first_not_of("0123456789", 1);
+    if (!name.starts_with(':') || digits == 1 ||
+        name.find_first_not_of("0123456789.", 1) != name.npos)
+        return Failure{Error::NotFound};
+    if (const ErrorCode refused = checkServer(name.substr(1, digits - 1), user))
+        return Failure{refused};
+    std::string cookies = known["XAUTHORITY"];
+    if (cookies.empty())
+        cookies = user.home + "/.Xauthority";
+    const ActingAs him(user);
+    const auto content = readFile(cookies, 0, 1 << 20);
+    return XDisplay{name, content ? *content : ""};
+}
+
+std::timed_mutex& lookingFor(const User& user) {
+    static std::mutex& mutex = *new std::mutex;
+    static auto& all = *new std::map<uid_t, std::timed_mutex>;
+    const std::lock_guard lock(mutex);
+    return all[user.uid];
+}
+
+// The user's home may lie on a server that has died. Then one thread waits for it, and no more.
+Result<XDisplay> findInTime(const std::function<Variables()>& variables, const User& user) {
+    std::packaged_task<Result<XDisplay>()> look([=]() -> Result<XDisplay> {
+        const auto lock = lockWithin(lookingFor(user), Wait{2s});
+        return lock ? find(variables(), user) : Failure{Error::TimedOut};
+    });
+    auto found = look.get_future();
+    std::thread(std::move(look)).detach();
+    return found.wait_for(5s) == std::future_status::ready ? found.get() : Failure{Error::TimedOut};
+}
+
+}  // namespace
+
+Result<XDisplay> displayOf(const Session& session) {
+    const auto& user = session.user ? session.user : session.greeter;
+    if (!user)
+        return Failure{Error::NotFound};
+    return findInTime([session] { return environmentOf(session); }, *user);
+}
+
+Result<XDisplay> displayOf(pid_t program, const User& user) {
+    return findInTime([program] { return desktopVariablesOf(program); }, user);
+}
+
+}  // namespace host

@@ -1,0 +1,56 @@
+#include "host/x_display.h"
+
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <fstream>
+
+#include "host/test_display.h"
+#include "host/testing.h"
+
+using host::Error;
+
+namespace {
+
+host::Session showing(host::TestHost& machine, const std::string& display,
+                      const std::string& cookies = {}) {
+    machine.set(
+        {{"sessions",
+          {{{"id", 2}, {"environment", {{"DISPLAY", display}, {"XAUTHORITY", cookies}}}}}}});
+    return {2, "", host::userOf(geteuid())};
+}
+
+TEST(XDisplay, isOfThisMachine) {
+    host::TestHost machine;
+    const host::TestDisplay display;
+    const std::string path = machine.path() + "cookies", name = host::TestDisplay::name();
+    std::ofstream(path) << "secret";
+    const auto found = host::displayOf(showing(machine, name + ".0", path));
+    ASSERT_TRUE(found) << found.code();
+    EXPECT_EQ(found->name, name + ".0");
+    EXPECT_EQ(found->cookies, "secret");
+    EXPECT_TRUE(host::displayOf(showing(machine, name))) << "some need no cookies";
+    for (const std::string& other :
+         {std::string(), std::string(":"), "elsewhere" + name, name + ":", ":x" + name.substr(1),
+          name + "9", ":." + name.substr(1)})
+        EXPECT_EQ(host::displayOf(showing(machine, other)).code(), Error::NotFound) << other;
+}
+
+TEST(XDisplay, isOfHisOwnServerAndHisCookies) {
+    if (geteuid() != 0)
+        GTEST_SKIP() << "only root can show something in another's place";
+    host::TestHost machine;
+    const host::TestDisplay display(2);
+    const std::string path = machine.path() + "cookies";
+    std::ofstream(path) << "secret";
+    std::filesystem::permissions(path, std::filesystem::perms::owner_all);
+    host::Session session = showing(machine, host::TestDisplay::name(), path);
+    session.user = host::userOf(1);
+    EXPECT_EQ(host::displayOf(session).code(), Error::NotAllowed);
+    session.user = host::userOf(2);
+    const auto found = host::displayOf(session);
+    ASSERT_TRUE(found) << found.code();
+    EXPECT_EQ(found->cookies, "") << "they are root's";
+}
+
+}  // namespace

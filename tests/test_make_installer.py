@@ -1,0 +1,76 @@
+"""What deploy/make_installer.py refuses, and whom it shows a key.
+
+    python3 tests/test_make_installer.py build/release
+"""
+
+import subprocess
+import sys
+import tempfile
+import unittest
+from pathlib import Path
+
+SOURCE = Path(__file__).resolve().parent.parent
+BUILD = Path(sys.argv.pop(1)).resolve()
+
+
+def run(program, *arguments):
+    return subprocess.run([SOURCE / program, *map(str, arguments)], capture_output=True, text=True)
+
+
+class MakeInstaller(unittest.TestCase):
+    def setUp(self):
+        self.folder = Path(self.enterContext(tempfile.TemporaryDirectory()))
+        self.file = self.folder / "setup.run"
+
+    def make(self, *arguments):
+        return run("deploy/make_installer.py", BUILD, self.file, *arguments)
+
+    def sign_site(self, name, key, *settings):
+        site = self.folder / name
+        done = run("tools/vorla-sign", "site", key, site, "COMPANY=acme", "PRODUCT=zask",
+                   "HOSTS=a.example:443", "WWWHOST=a.example",
+                   "ACCEPT_CODE_SIGNING_CERT_SUBJECTS=/O=Development", *settings)
+        self.assertEqual(done.returncode, 0, done.stderr)
+        return site
+
+    def test_refuses_what_agents_would_ignore(self):
+        own, keys = BUILD / "keys/site.key", self.folder / "keys"
+        run("tools/vorla-sign", "keys", keys, "--publisher", "Acme")
+        for reason, arguments in (
+                ("know no 'vc_nam'", ["vc_nam=till"]),
+                ("no vc_ephemeral that", ["vc_ephemeral=yes"]),
+                ("no vc_max_offline_minutes that", ["vc_max_offline_minutes=1h"]),
+                ("vc_session_policy means nothing", ["vc_session_policy=x"]),
+                ("isn't signed with the key",
+                 ["--site", self.sign_site("foreign", keys / "site.key")]),
+                ("wouldn't take upgrades", ["--site", self.sign_site("own", own),
+                                            "--publisher", keys / "publisher.pem"]),
+                ("no language pack", ["--language-pack", keys / "site.pem"])):
+            with self.subTest(reason):
+                done = self.make(*arguments)
+                self.assertNotEqual(done.returncode, 0)
+                self.assertIn(reason, done.stderr)
+                self.assertFalse(self.file.exists())
+        site = self.sign_site("both", own, "ACCEPT_CODE_SIGNING_CERT_SUBJECTS=/O=Other;/O=Acme")
+        done = self.make("--site", site, "--publisher", keys / "publisher.pem",
+                         "vc_session_policy=x")
+        self.assertEqual(done.returncode, 0, done.stderr)
+
+    def test_shows_a_key_only_to_its_owner(self):
+        key = self.folder / "key"
+        key.write_text("1the key\n")
+        self.file.touch()  # where everybody could read an earlier one
+        for arguments, mode in ([], 0o755), (["--key-info", key], 0o700):
+            self.assertEqual(self.make(*arguments).returncode, 0)
+            self.assertEqual(self.file.stat().st_mode & 0o777, mode)
+
+    def test_installers_know_their_arguments(self):
+        self.make()
+        done = subprocess.run(["sh", self.file, "vc_name=till"], capture_output=True, text=True)
+        self.assertEqual(done.returncode, 2)
+        self.assertIn("doesn't know vc_name=till", done.stderr)
+        self.assertIn("INSTALLDIR=", done.stdout)
+
+
+if __name__ == "__main__":
+    unittest.main()
