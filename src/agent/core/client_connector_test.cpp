@@ -25,11 +25,12 @@ protected:
         m_store.setValue(key, std::to_string(value), "Active");
     }
     int64_t get(const char* key) { return std::stoll(m_store.getValue(key, "0", "Active")); }
-    // By the grid.
-    int64_t untilNext() {
-        CClientConnector connector(m_store, "Active", {});
-        EXPECT_EQ(connector.Decide({}), CClientConnector::Connect);
-        return connector.nextDecision({}) - clocks::monotonicSeconds();
+    // By the grid, when the clock says that.
+    int64_t untilNext(int64_t wall) {
+        const CClientConnector::Moment now{.wall = wall, .monotonic = 5000};
+        CClientConnector connector(m_store, "Active", now);
+        EXPECT_EQ(connector.Decide(now), CClientConnector::Connect);
+        return connector.nextDecision(now) - now.monotonic;
     }
 
     const host::TestHost m_machine;
@@ -37,40 +38,36 @@ protected:
 };
 
 TEST_F(Connector, spreadsConnectionsOverAGrid) {
-    setNow(1'000'000'000);
-    EXPECT_EQ(untilNext(), 24);  // of 10000 / 300 = 33 seconds
+    EXPECT_EQ(untilNext(1'000'000'000), 24);  // of 10000 / 300 = 33 seconds
 
     const struct {
-        int count, rate, now, wait;
+        int count, rate, wait;
     } cases[] = {
-        {1000, 300, 1'000'000'000, 3},
-        {500, 300, 1'000'000'000, 3},  // on the grid: a full period
-        {1'000'000, 100, 1'000'000'000, 3600 - (1'000'000'000 - 100) % 3600},
+        {1000, 300, 3},
+        {500, 300, 3},  // on the grid: a full period
+        {1'000'000, 100, 3600 - (1'000'000'000 - 100) % 3600},
     };
-    for (const auto& [count, rate, now, wait] : cases) {
+    for (const auto& [count, rate, wait] : cases) {
         set("client_count", count);
         set("average_connections_per_second", rate);
-        setNow(now);
-        EXPECT_EQ(untilNext(), wait) << count;
+        EXPECT_EQ(untilNext(1'000'000'000), wait) << count;
     }
 }
 
 TEST_F(Connector, connectsHalfAsOftenEachTimeItIsSlowedDown) {
-    setNow(1'000'000'000);
-    CClientConnector connector(m_store, "Active", {});
-    set("reconnect_epoch", 1'000'000'000);
-    const int64_t expected[] = {66, 133, 270, 555, 1111};
-    for (const int64_t period : expected) {
-        connector.SlowDown(5000, {});
-        EXPECT_EQ(untilNext(), period);
-        EXPECT_EQ(get("slow_reconnect_end") - clocks::wallSeconds(), 3600);
+    const CClientConnector::Moment now{.wall = 1'000'000'000, .monotonic = 5000};
+    CClientConnector connector(m_store, "Active", now);
+    set("reconnect_epoch", now.wall);
+    for (const int64_t period : {66, 133, 270, 555, 1111}) {
+        connector.SlowDown(5000, now);
+        EXPECT_EQ(untilNext(now.wall), period);
+        EXPECT_EQ(get("slow_reconnect_end"), now.wall + 3600);
     }
     for (int i = 0; i < 10; ++i)
-        connector.SlowDown(3600, {});
+        connector.SlowDown(3600, now);
     EXPECT_EQ(get("slow_reconnect_factor"), 512);
 
-    setNow(1'000'004'000);  // the slow-down is over
-    connector.SlowDown(60, {});
+    connector.SlowDown(60, {.wall = now.wall + 4000, .monotonic = 9000});  // that one is over
     EXPECT_EQ(get("slow_reconnect_factor"), 2);
 }
 
@@ -80,10 +77,10 @@ TEST_F(Connector, beginsAnewWhenConfigured) {
     const auto configure = [&] {
         connector.Configure({.clientCount = 0,
                              .minReconnectDelay = 1,
-                             .connectionsPerSecond = ~uint64_t(0),
+                             .connectionsPerSecond = 10,
                              .respawnInterval = 5,
                              .proxyDetectInterval = 10,
-                             .nodesCount = 1});
+                             .nodesCount = ~uint64_t(0)});
         return get("reconnect_epoch");
     };
     std::set<int64_t> phases;
@@ -94,7 +91,7 @@ TEST_F(Connector, beginsAnewWhenConfigured) {
     }
     EXPECT_GT(phases.size(), 5u) << "they also differ in copies of one machine";
     EXPECT_EQ(get("client_count"), 1);
-    EXPECT_EQ(get("average_connections_per_second"), 2147483647);
+    EXPECT_EQ(get("nodes_count"), 2147483647);
 
     host::shiftClocks(900s, 900s);
     EXPECT_EQ(connector.Decide({}), CClientConnector::DetectProxy);

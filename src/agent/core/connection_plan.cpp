@@ -38,7 +38,7 @@ ConnectionPlan::ConnectionPlan(HarlenClientSettings& settings, const Moment& now
     : m_settings(settings),
       m_active(settings.db(), "ActiveReconnect", now),
       m_passive(settings.db(), "PassiveReconnect", now),
-      m_isAsked(!hasKeptTurn() && !isPassive()),
+      m_isAsked(!hasKeptTurn() && !isPassive() && !isNew()),
       m_isCheckInOwed(hasKeptTurn()),
       m_lastContact(lastContact(settings, now)) {
     if (hasKeptTurn()) {
@@ -108,7 +108,7 @@ ConnectionPlan::Step ConnectionPlan::search() {
 
 // It asks all appliances at the same time.
 bool ConnectionPlan::isSearchQuicker() const {
-    return !m_hasSearched && !m_failures.empty() && m_appliances.size() > 2;
+    return !m_hasSearched && m_appliances.size() > 2 && (isNew() || !m_failures.empty());
 }
 
 ConnectionPlan::Step ConnectionPlan::connect() {

@@ -87,6 +87,7 @@ private:
     enum class Phase { Idle, Connecting, Connected, Leaving };
 
     bool isPassive() const;
+    bool isNew() const { return m_settings.lastConnectedNode().empty(); }
     CClientConnector& policy() { return isPassive() ? m_passive : m_active; }
     int64_t checkInTime() const;
 

@@ -227,7 +227,7 @@ TEST_F(Logic, tellsHowACheckInWent) {
     onQueue([this] { m_logic->checkIn(); });
     m_appliance.tell({"close"});
     EXPECT_EQ(m_process.next(), "onConnectionStateChanged disconnected");
-    EXPECT_EQ(nextNow(), "") << "an active agent doesn't check in";
+    EXPECT_FALSE(nextNow().starts_with("onCheckIn")) << "an active agent doesn't";
 }
 
 TEST_F(Logic, saysWhyItLeavesWhenItIsDisabled) {

@@ -114,6 +114,7 @@ public:
     // The appliance lets it in.
     void logIn() {
         settings.setOnlineHeartbeat(now.wall);
+        settings.setLastConnectedNode(plan().host());
         plan().connected(now);
         plan().configure(config, now);
     }
