@@ -202,11 +202,10 @@ stop_agent() {
     sleep 0.2  # their locks go a little later than they do
 }
 
-# What the last one was about to do doesn't hold any more, such as a removal that failed. Further
-# settings to forget can be named.
+# What the last one was about to do doesn't hold any more, such as a removal that failed.
 start_agent() {
     [ ! -s "$settings" ] || (umask 077 && put "$settings" sed -E \
-        "/^(state|uninstalled_timestamp|external_uninstall_state|${1-state})=/d" "$settings")
+        "/^(state|uninstalled_timestamp|external_uninstall_state)=/d" "$settings")
     ! in_chroot || return 0
     # Whoever installs the agent may be what systemd lets it wait for.
     if ! has_systemd || ! systemctl "--$scope" start --no-block harlen-services; then
@@ -407,7 +406,10 @@ works() {
         waited=$((waited + 1))
     done
     trouble="doesn't reach its appliance"
-    [ -z "$was_online" ] || "$programs/harlen-client" --verify-online
+    # A node that is dead can take nearly all the time of the first.
+    [ -z "$was_online" ] || "$programs/harlen-client" --verify-online ||
+        reason=$("$programs/harlen-client" --verify-online) ||
+        ! trouble="$trouble${reason:+: $reason}"
 }
 
 # The one to return to, unless a power failure has damaged it.
@@ -587,7 +589,7 @@ main() {
             ;;
         restart)
             stop_agent
-            start_agent reconnect_timestamp  # the new version connects at once
+            start_agent
             ;;
     esac
 }
