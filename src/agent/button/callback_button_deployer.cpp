@@ -121,7 +121,7 @@ CallbackButtonDeployer::Profile CallbackButtonDeployer::fetchDeploymentData(cons
 
     const auto whose =
         CEnvironment::IsElevated() ? CEnvironment::SystemLanguage : CEnvironment::UserLanguage;
-    const std::string locale = m_nls.systemLocaleCode(CEnvironment::GetUILanguage(whose));
+    const std::string locale = m_nls.systemLocaleCode(CEnvironment::GetUILanguage(whose)).code;
     json answer = makeCBHTTPRequest(m_agent, CHTTPRequest::Get10, id, "callback_button_profile",
                                     {{"locale_code", locale}});
     json& data = answer["profile_data"];

@@ -146,7 +146,7 @@ CallbackButton::SubmitResult CallbackButtonDirect::handleSubmission(const std::s
 }
 
 std::pair<std::string, std::string> CallbackButtonDirect::fetchRDF(const std::string& localeCode) {
-    const std::string wanted = m_nls.systemLocaleCode(localeCode);
+    const std::string wanted = m_nls.systemLocaleCode(localeCode).code;
     const bool isHere = !m_nls.lastDownloadedRDFFilename(wanted).empty();
     // The user waits, and a newer pack is seldom worth that.
     const SocketWatch watch({isHere ? 3s : -1s});
