@@ -34,6 +34,12 @@ CallbackButton::SubmitResult failure(std::string message, const std::string& rea
 
 }  // namespace
 
+CallbackButtonDirect::~CallbackButtonDirect() {
+    TRACE(HARLEN_CLIENT, DBG1, "harlen::CallbackButtonDirect::~CallbackButtonDirect");
+    m_download.requestStop();
+    m_download.wait();
+}
+
 CallbackButton::Behavior CallbackButtonDirect::behavior(const std::string& id,
                                                         const std::string& localeCode) {
     TRACE(HARLEN_CLIENT, DBG1, "harlen::CallbackButtonDirect::behavior");
