@@ -372,10 +372,11 @@ QLayout* CFormMaker_Qt::makeRow(const FormFieldDef& field, const Row& row) {
 void CFormMaker_Qt::focusFirstField() {
     const auto first = std::ranges::find_if(m_rows, [](const Row& row) { return row.input; });
     if (first != m_rows.end())
-        focus(*first);
+        focus(size_t(first - m_rows.begin()));
 }
 
-void CFormMaker_Qt::focus(const Row& row) {
+void CFormMaker_Qt::focus(size_t field) {
+    const Row& row = m_rows[field];
     row.input->setFocus(Qt::TabFocusReason);
     // Errors that have just appeared move what lies below them.
     QCoreApplication::sendPostedEvents(nullptr, QEvent::LayoutRequest);

@@ -24,7 +24,7 @@ protected:
     FormInput read(size_t field) const override { return m_rows[field].read(); }
     SecureBuffer readPassword(size_t field) const override;
     void showError(size_t field, const std::string& text) override;
-    void focus(size_t field) override { focus(m_rows[field]); }
+    void focus(size_t field) override;
 
 private:
     struct Row {
@@ -35,7 +35,6 @@ private:
 
     void addRow(const FormFieldDef& field);
     QLayout* makeRow(const FormFieldDef& field, const Row& row);
-    void focus(const Row& row);
 
     QLabel* m_legend;  // explains the mark of required fields
     QScrollArea* m_area;
