@@ -156,9 +156,14 @@ find_programs() {
 
 # --- The running agent
 
+# The device and the folder on it that are a process's "/". Its link to them may be out of reach.
+root_of() {
+    sed -n 's|^[0-9]* [0-9]* \([^ ]* [^ ]*\) / .*|\1|p' "/proc/$1/mountinfo" | tail -n 1
+}
+
 # Whether this is the system of another machine, which is being made here.
 in_chroot() {
-    [ -z "$machine" ] && [ -e /proc/1/root/. ] && ! [ /proc/1/root/. -ef / ]
+    [ -z "$machine" ] && [ -r /proc/1/mountinfo ] && [ "$(root_of 1)" != "$(root_of self)" ]
 }
 
 has_systemd() {
@@ -538,7 +543,7 @@ remove_agent() {
     rm -rf "$programs"
     rmdir "$base"
     rm -f "$lock"
-    [ "$scope" = user ] || rm -rf "$machine/run/harlen"
+    [ "$scope" = user ] || in_chroot || rm -rf "$machine/run/harlen"  # may be shared with an image
     left=$(ls -d "$@" "$other" "$programs" "$base" 2>/dev/null)
     [ -z "$left" ] || fail "The agent is removed, but these are left:" $left
     say "The agent is removed."

@@ -102,10 +102,13 @@ ConnectionResult CConnectionFactory::connectPrivateAllowAutoProxy(
         LOG(SOCK_PROXY, DBG1) << "1 detecting proxy because it's never been done for ["
                               << escapedVectorToText(hosts) << "] [" << last << "]";
         RouteResults found = detectHere(hosts, timeoutSeconds, mayAsk);
-        if (found.worked == 0) {
+        const auto hasOthers = [&](const HostPortPair& destination) {
+            return !proxies().Get(destination, ProxyConfigDB::Detected).empty();
+        };
+        if (found.worked == 0)
             LOG(SOCK_PROXY, DBG1) << "2 proxy detect failed";
+        if (found.worked == 0 && std::ranges::none_of(destinationsOf(hosts), hasOthers))
             return std::move(found.connection);
-        }
     }
     RouteResults results = connect();
     if (results.worked > 0)

@@ -319,6 +319,35 @@ TEST_F(Factory, triesAProxyLastThatLetsNothingThrough) {
     EXPECT_FALSE(usesProxy());
 }
 
+// One that cuts each connection soon after the log-in would otherwise be taken again and again.
+TEST_F(Factory, looksForAnotherWayThanAProxyOfNoUse) {
+    std::atomic<int> uses = 0, otherUses = 0;
+    const auto serving = [&](std::atomic<int>& count) {
+        return [this, &count](CTCPSocket& client) {
+            ++count;
+            peers::readHead(client);
+            peers::send(client, "HTTP/1.1 200 OK\r\n\r\n");
+            relay(client, m_appliance.port());
+        };
+    };
+    peers::Server proxy(serving(uses)), other(serving(otherUses));
+    setProxy("127.0.0.1:" + std::to_string(proxy.port()));
+    m_factory.setAllowAutoProxy(true);
+    m_machine.set({{"elevated", true}});
+    const std::string host = "appliance.invalid:" + std::to_string(m_appliance.port());
+    const auto connects = [&] {
+        return m_factory.connectApp({host}, protocol, {.timeout = 100}).socket != nullptr;
+    };
+    EXPECT_TRUE(connects());
+    EXPECT_EQ(otherUses, 0);
+    setenv("https_proxy", ("127.0.0.1:" + std::to_string(other.port())).c_str(), true);
+    uses = 0;
+    EXPECT_TRUE(m_factory.judgeConnection(host, "127.0.0.1", false));
+    EXPECT_TRUE(connects());
+    EXPECT_EQ(uses, 0);
+    unsetenv("https_proxy");
+}
+
 // What any user can enter must neither win over the direct way nor reach a job that runs as root.
 TEST_F(Factory, takesAUsersProxyOnlyWhereNothingElseLeads) {
     if (geteuid() != 0)
