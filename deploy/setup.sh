@@ -156,9 +156,14 @@ find_programs() {
 
 # --- The running agent
 
+# The device and the folder on it that are a process's "/". Its link to them may be out of reach.
+root_of() {
+    sed -n 's|^[0-9]* [0-9]* \([^ ]* [^ ]*\) / .*|\1|p' "/proc/$1/mountinfo" | tail -n 1
+}
+
 # Whether this is the system of another machine, which is being made here.
 in_chroot() {
-    [ -z "$machine" ] && [ -e /proc/1/root/. ] && ! [ /proc/1/root/. -ef / ]
+    [ -z "$machine" ] && [ -r /proc/1/mountinfo ] && [ "$(root_of 1)" != "$(root_of self)" ]
 }
 
 has_systemd() {
@@ -197,11 +202,10 @@ stop_agent() {
     sleep 0.2  # their locks go a little later than they do
 }
 
-# What the last one was about to do doesn't hold any more, such as a removal that failed. Further
-# settings to forget can be named.
+# What the last one was about to do doesn't hold any more, such as a removal that failed.
 start_agent() {
     [ ! -s "$settings" ] || (umask 077 && put "$settings" sed -E \
-        "/^(state|uninstalled_timestamp|external_uninstall_state|${1-state})=/d" "$settings")
+        "/^(state|uninstalled_timestamp|external_uninstall_state)=/d" "$settings")
     ! in_chroot || return 0
     # Whoever installs the agent may be what systemd lets it wait for.
     if ! has_systemd || ! systemctl "--$scope" start --no-block harlen-services; then
@@ -402,7 +406,10 @@ works() {
         waited=$((waited + 1))
     done
     trouble="doesn't reach its appliance"
-    [ -z "$was_online" ] || "$programs/harlen-client" --verify-online
+    # A node that is dead can take nearly all the time of the first.
+    [ -z "$was_online" ] || "$programs/harlen-client" --verify-online ||
+        reason=$("$programs/harlen-client" --verify-online) ||
+        ! trouble="$trouble${reason:+: $reason}"
 }
 
 # The one to return to, unless a power failure has damaged it.
@@ -582,7 +589,7 @@ main() {
             ;;
         restart)
             stop_agent
-            start_agent reconnect_timestamp  # the new version connects at once
+            start_agent
             ;;
     esac
 }

@@ -47,12 +47,7 @@ protected:
     }
 
     // The key with which it has logged in.
-    std::string key() {
-        const std::string key = m_appliance.wait("thinHarlenAuthenticate")["key"];
-        // Else the next process would wait for half a minute.
-        m_stored.deleteValue("reconnect_timestamp", "ActiveReconnect");
-        return key;
-    }
+    std::string key() { return m_appliance.wait("thinHarlenAuthenticate")["key"]; }
     void waitUntilOnline() {
         key();
         EXPECT_EQ(run({"--verify-online"}).exitCode, 0);

@@ -1,7 +1,13 @@
-// The modes in which a process only tells the agent something.
+// The modes in which a process only tells the agent something, or asks how it is.
 
+#include <algorithm>
+#include <iostream>
+
+#include "agent/common/settings.h"
 #include "agent/remote/names.h"
 #include "app/modes.h"
+#include "app/run.h"
+#include "config/ini_file_config_db.h"
 #include "dato/rp/call.h"
 #include "log/log.h"
 #include "runtime/context.h"
@@ -40,4 +46,36 @@ void dharl::indicateFarewell(const std::string& endpoint) {
 void dharl::launchSessionFromURL(const std::string& endpoint, const std::string& url) {
     TRACE(HARLEN_CLIENT, DBG1, "dharl::launchSessionFromURL");
     AgentClient(endpoint).call(names::launchSession, {url});
+}
+
+// The agent keeps its state in its settings. One that has been killed can't change it any more.
+bool dharl::verifyOnline(const host::Wait& wait) {
+    TRACE(HARLEN_CLIENT, DBG1, "dharl::waitForConnectedState");
+    CINIFileConfigDB db(ownSettingsFile(), {}, false);
+    harlen::HarlenClientSettings settings(db);
+    const auto isPassive = [&] {
+        return settings.connectionType() == HarlenClientConnectionType::Passive;
+    };
+    std::string trouble;
+    int64_t nextOrder = clocks::monotonicSeconds();
+    const bool isOnline = !host::waitUntil(wait, [&](auto slice) {
+        const bool isRunning = isAgentRunning();
+        if (isRunning && settings.state() == "connected")
+            return true;
+        trouble = isRunning ? settings.trouble() : "the agent doesn't run";
+        // The agent would wait for its turn.
+        if (isRunning && !isPassive() && clocks::monotonicSeconds() >= nextOrder) {
+            settings.setReconnectNow(true);
+            nextOrder += 15;
+        }
+        interruptibleSleep(std::min<std::chrono::milliseconds>(slice, 1s));
+        return false;
+    });
+    if (settings.reconnectNow())
+        settings.setReconnectNow(false);
+    if (trouble.empty())
+        trouble = isPassive() ? "a passive agent connects only to check in" : "it is still trying";
+    if (!isOnline)
+        std::cout << trouble << std::endl;
+    return isOnline;
 }

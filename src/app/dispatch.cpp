@@ -55,18 +55,6 @@ std::string endpointName() {
                              .toHex();
 }
 
-bool waitForConnectedState(const host::Wait& wait) {
-    TRACE(HARLEN_CLIENT, DBG1, "dharl::waitForConnectedState");
-    CINIFileConfigDB db(ownSettingsFile(), {}, false);
-    const harlen::HarlenClientSettings settings(db);
-    return !host::waitUntil(wait, [&](auto slice) {
-        if (settings.state() == "connected")
-            return true;
-        interruptibleSleep(std::min<std::chrono::milliseconds>(slice, 1s));
-        return false;
-    });
-}
-
 int runCallbackButton(const std::string& endpoint, const std::string& id) {
     if (CEnvironment::GetServerLevel())
         throw std::runtime_error("--callback-button is not supported on Windows Server Core");
@@ -111,7 +99,7 @@ constexpr Mode modes[] = {
     {"--installer-system-cleanup", false, perform<installer_system_cleanup>},
     {"--installer-user-setup", false, perform<installer_user_setup>},
     {"--installer-user-cleanup", false, perform<installer_user_cleanup>},
-    {"--verify-online", false, [](auto&, auto&) { return waitForConnectedState({65s}) ? 0 : 13; }},
+    {"--verify-online", false, [](auto&, auto&) { return dharl::verifyOnline({65s}) ? 0 : 13; }},
     {"--uninstall-nsis", true,
      [](auto&, auto& legacyFolder) {
          uninstall_nsis(legacyFolder);

@@ -38,6 +38,7 @@ TEST_F(Program, needsToKnowItsSiteAndItsData) {
 TEST_F(Program, doesWhatItsOptionsSay) {
     m_site.install(path("agent"));
     CINIFileConfigDB(path("data/secure/settings.ini")).setValue("state", "connected");
+    const auto agent = host::FileLock::take(path("data/secure/agent.lock"), {});  // it runs
     const struct {
         std::vector<std::string> arguments;
         int code;
@@ -58,11 +59,20 @@ TEST_F(Program, doesWhatItsOptionsSay) {
 TEST_F(Program, hearsWhenTheAgentIsOnline) {
     m_site.install(path("agent"));
     CINIFileConfigDB settings(path("data/secure/settings.ini"));
-    settings.setValue("state", "connecting");
+    settings.setValue("state", "connected");  // left by one that was killed
     const pid_t waiting = *host::start({path("agent/harlen-client"), "--verify-online"});
     EXPECT_EQ(host::waitFor(waiting, {1s}).code(), host::Error::TimedOut);
+    EXPECT_EQ(settings.getValue("reconnect_now"), "");
+
+    settings.setValue("state", "disconnected");
+    const auto agent = host::FileLock::take(path("data/secure/agent.lock"), {});
+    EXPECT_FALSE(host::waitUntil({{20s}}, [&](auto slice) {
+        std::this_thread::sleep_for(std::min<std::chrono::milliseconds>(slice, 10ms));
+        return settings.getValue("reconnect_now") == "1";
+    }));
     settings.setValue("state", "connected");
     EXPECT_EQ(*host::waitFor(waiting, {20s}), 0);
+    EXPECT_EQ(settings.getValue("reconnect_now"), "0");
 }
 
 TEST_F(Program, rewritesSettingsOfOlderInstallers) {

@@ -86,7 +86,6 @@ void Instance::loadLanguage() {
 }
 
 void Instance::connectSignals() {
-    // What ends the agent is an event of its own, as whoever emits the signal may catch exceptions.
     const auto onQueue = [this](auto& signal, auto slot) {
         signal.connect(&m_slots, slot, m_context.getCallDelegator(),
                        signals::Delivery::AlwaysQueued);

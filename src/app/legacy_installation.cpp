@@ -162,6 +162,6 @@ void installer_terminate_for_upgrade(ev::ContextInterface& service) {
     TRACE(HARLEN_CLIENT, DBG1, "installer_terminate_for_upgrade");
     if (legacyInstallDir().empty())
         return;
-    service.getQueue().enqueue([] { throw dharl::Uninstall("downgrading to NSIS", false); });
+    service.getQueue().enqueue([] { throw dharl::Uninstall{"downgrading to NSIS", false}; });
     throw std::runtime_error("uninstalling MSI");
 }

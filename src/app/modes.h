@@ -4,6 +4,7 @@
 #include <string>
 
 #include "config/config_db.h"
+#include "host/wait.h"
 #include "net/proxy_gui.h"
 
 // What a process can be, by the option that it was started with; the exit code is returned.
@@ -12,6 +13,9 @@ namespace dharl {
 
 void indicateFarewell(const std::string& endpoint);                              // --farewell
 void launchSessionFromURL(const std::string& endpoint, const std::string& url);  // --launch-session
+// Whether the agent gets to its appliance in that time. Where it doesn't, it says why on the
+// standard output.
+bool verifyOnline(const host::Wait& wait);                                  // --verify-online
 int runCallbackButton(const std::string& endpoint, const std::string& id);  // --callback-button
 
 // --ui, and in --full until the thread is asked to stop. Only the former has to be alone in its

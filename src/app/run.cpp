@@ -34,7 +34,7 @@ struct Stores {
 
 void uninstall(const dharl::Uninstall& why, AConfigDB& settings, const std::string& product) {
     tavloSetProcessTag("HUIN");
-    LOG(HARLEN_CLIENT, INFO) << "uninstalling -- " << why.what();
+    LOG(HARLEN_CLIENT, INFO) << "uninstalling -- " << why.reason;
     std::vector<std::string> command = {"msiexec.exe", "/qn"};
     if (const std::string log = tavloLogFileBeside("-msi", tavlo::Level::ERROR); !log.empty())
         command.insert(command.end(), {"/l*v", log});
@@ -63,10 +63,10 @@ void startAgain(const CCmdLineArgs& arguments) {
     shexec_background_detached_argv(arguments);
 }
 
-// Two agents would overwrite each other's state. The last one may still be on its way out.
-host::Result<host::FileLock> takeData(const CDir& folder) {
-    return host::FileLock::take((folder / "agent.lock").path(),
-                                {5s, &AThread::current().stopFlag()});
+// Two agents would overwrite each other's state.
+host::Result<host::FileLock> takeData(std::chrono::milliseconds limit) {
+    return host::FileLock::take((CEnvironment::GetAppDataDir() / "secure/agent.lock").path(),
+                                {limit, &AThread::current().stopFlag()});
 }
 
 }  // namespace
@@ -85,14 +85,14 @@ int run(const AgentModes& modes, const CCmdLineArgs& arguments) {
     };
     try {
         if (has("--uninstall"))
-            throw dharl::Uninstall("explicit request", true);
+            throw dharl::Uninstall{"explicit request", true};
         if (clocks::isRecent(stringToInt64(stores.settings.getValue(uninstalledKey)), 3600)) {
             LOG(HARLEN_CLIENT, WARNING) << "we were uninstalled within the last hour -- bailing";
             return 0;
         }
         if (!has("--service") && !has("--full"))
             throw std::runtime_error("unhandled arguments");
-        const auto lock = takeData(stores.secure);
+        const auto lock = takeData(5s);  // the last one may still be on its way out
         if (lock.code() == host::Error::TimedOut) {
             LOG(HARLEN_CLIENT, INFO) << "another agent works with the same data -- returning 31";
             return 31;
@@ -117,4 +117,8 @@ int run(const AgentModes& modes, const CCmdLineArgs& arguments) {
         LOG(HARLEN_CLIENT, FATAL_ERROR) << "run level unknown exception";
         return fail(28);
     }
+}
+
+bool isAgentRunning() {
+    return takeData(0s).code() == host::Error::TimedOut;
 }

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <functional>
-#include <stdexcept>
 #include <string>
 
 #include "config/config_db.h"
@@ -9,18 +8,15 @@
 
 namespace dharl {
 
-// What an agent throws that wants to end for good: it is removed from the machine.
-struct Uninstall : std::runtime_error {
-    Uninstall(const std::string& reason, bool farewell)
-        : std::runtime_error(reason), sendFarewell(farewell) {}
-
+// What an agent throws that wants to end for good: it is removed from the machine. Like
+// ev::ExitException it has no base class, and so has the next one.
+struct Uninstall {
+    std::string reason;
     bool sendFarewell;  // the removal program is to tell the service that it comes
 };
 
 // What one throws that wants to be started afresh.
-struct Respawn : std::runtime_error {
-    Respawn() : std::runtime_error("respawn") {}
-};
+struct Respawn {};
 
 }  // namespace dharl
 
@@ -38,3 +34,6 @@ struct AgentModes {
 // removal program may still be at work, and one that finds another at work with its data ends
 // with 31.
 int run(const AgentModes& modes, const CCmdLineArgs& arguments = CCmdLineArgs::current());
+
+// Whether there is one at work with the data of this installation.
+bool isAgentRunning();

@@ -23,9 +23,9 @@ int endAgent() {
     if (end == "exit")
         throw ev::ExitException(5, {});
     if (end == "uninstall")
-        throw dharl::Uninstall("test", false);
+        throw dharl::Uninstall{"test", false};
     if (end == "respawn")
-        throw dharl::Respawn();
+        throw dharl::Respawn{};
     if (end == "failure")
         throw std::runtime_error(end);
     throw 1;

@@ -183,20 +183,26 @@ std::vector<Variables> desktopsOf(const std::vector<pid_t>& known) {
     return programs;
 }
 
-// What the first of the session's programs with a display knows of it. A desktop may run outside
-// of the session proper and then names none, so such a program of the user is second choice.
+// What the session's programs with a display know of it, the first before the others: that is the
+// one which starts the desktop, and what it finds out itself only its children show. A desktop may
+// run outside of the session proper and then names none, so such programs are second choice.
 Variables desktopOf(const Session& session, const User& user) {
-    Variables best;
+    const auto display = [](const Variables& known) {
+        const auto found = known.find("DISPLAY");
+        return found == known.end() ? "" : found->second;
+    };
+    Variables own, unnamed;
     for (Variables& program : desktopsOf(processesOf(user.uid))) {
         if (!program.contains("DISPLAY") && !program.contains("WAYLAND_DISPLAY"))
             continue;
         const auto named = program.extract("XDG_SESSION_ID");
-        if (named && named.mapped() == idToText(session.id))
-            return program;
-        if (!named && best.empty())
-            best = std::move(program);
+        if (named && named.mapped() != idToText(session.id))
+            continue;
+        Variables& known = named ? own : unnamed;
+        if (known.empty() || display(known) == display(program))
+            known.merge(program);
     }
-    return best;
+    return own.empty() ? unnamed : own;
 }
 
 }  // namespace

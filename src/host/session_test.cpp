@@ -104,21 +104,25 @@ TEST(Session, machineFactsReplaceTheRealOnes) {
     EXPECT_THROW(host::sessions(), std::runtime_error);
 }
 
-TEST(Session, environmentComesFromAProgramWithADisplay) {
+TEST(Session, environmentComesFromItsProgramsWithADisplay) {
     host::TestHost machine;
-    const auto start = [](const char* session, const char* display) {
-        const auto program = host::start({"env", "-i", session, std::string("DISPLAY=") + display,
-                                          "SECRET=1", "/bin/sleep", "1000"});
+    const auto start = [](const char* session, const char* display, const char* more) {
+        const auto program = host::start(
+            {"env", "-i", session, std::string("DISPLAY=") + display, more, "/bin/sleep", "1000"});
         EXPECT_TRUE(program);
         while (!host::programOf(*program)->ends_with("/sleep"))
             usleep(1000);
         return *program;
     };
-    const pid_t programs[] = {start("OTHER=1", ":97"), start("XDG_SESSION_ID=c98", ":98"),
-                              start("XDG_SESSION_ID=c99", ":99")};
+    const pid_t programs[] = {start("OTHER=1", ":97", "XDG_CONFIG_DIRS=/unnamed"),
+                              start("XDG_SESSION_ID=c98", ":98", "XDG_CONFIG_DIRS=/other"),
+                              start("XDG_SESSION_ID=c99", ":99", "SECRET=1"),
+                              start("XDG_SESSION_ID=c99", ":100", "KDE_SESSION_VERSION=4"),
+                              start("XDG_SESSION_ID=c99", ":99", "KDE_SESSION_VERSION=5")};
     auto environment = host::environmentOf({0x40000000 + 99, "", host::userOf(geteuid())});
     EXPECT_EQ(environment["DISPLAY"], ":99");
-    EXPECT_FALSE(environment.contains("SECRET"));
+    EXPECT_EQ(environment["KDE_SESSION_VERSION"], "5");
+    EXPECT_FALSE(environment.contains("XDG_CONFIG_DIRS") || environment.contains("SECRET"));
     for (const pid_t process : programs) {
         host::kill(process);
         EXPECT_TRUE(host::waitFor(process, {}));

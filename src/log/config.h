@@ -72,6 +72,19 @@ using LineWriter = std::function<void(std::string_view line)>;
 using LineWriterFactory = std::function<LineWriter(std::string_view rest)>;
 void registerOutlet(std::string_view prefix, LineWriterFactory make);
 
+// Keeps the process from logging in these categories for as long as it lives, for what is tried
+// again and again. A category that somebody debugs, from Dbg1 on, isn't concerned.
+class Mute {
+public:
+    explicit Mute(std::vector<Category> categories);
+    ~Mute();
+    Mute(const Mute&) = delete;
+    Mute& operator=(const Mute&) = delete;
+
+private:
+    const std::vector<Category> m_categories;
+};
+
 // Lines of this process, for tests that look at what was logged. Enables the category at that
 // level for as long as it lives.
 class Capture {

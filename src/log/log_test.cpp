@@ -43,6 +43,18 @@ TEST(Log, buildsNothingThatNobodyWants) {
     EXPECT_THAT(log.texts(), ElementsAre("1"));
 }
 
+TEST(Log, keepsQuietWhileItIsMuted) {
+    const Capture log(Category::SOCK, Level::INFO);
+    {
+        const tavlo::Mute mute({Category::SOCK});
+        LOG(SOCK, ERROR) << "muted";
+        const Capture debugging(Category::SOCK, Level::DBG1);
+        LOG(SOCK, INFO) << "debugged";
+    }
+    LOG(SOCK, INFO) << "again";
+    EXPECT_EQ(log.texts(), (std::vector<std::string>{"debugged", "again"}));
+}
+
 TEST(Log, tracesAScope) {
     const Capture log(Category::SOCK);
     const auto connect = [](bool fail) {

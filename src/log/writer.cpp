@@ -281,12 +281,23 @@ void Writer::write(const Line& line, Audience audience) {
 }
 
 void Writer::updateEnabled() {
-    for (size_t category = 0; category < categoryCount; ++category)
+    for (size_t category = 0; category < categoryCount; ++category) {
+        const auto isTaken = [&](Level level) {
+            return std::ranges::any_of(m_outlets, [&](const Outlet& outlet) {
+                return outlet.takes(Category(category), level);
+            });
+        };
+        const bool isMuted = m_mutes[category] > 0 && !isTaken(Level::DBG1);
         for (size_t level = 0; level < levelCount; ++level)
-            detail::enabled[category][level] =
-                std::ranges::any_of(m_outlets, [&](const Outlet& outlet) {
-                    return outlet.takes(Category(category), Level(level));
-                });
+            detail::enabled[category][level] = !isMuted && isTaken(Level(level));
+    }
+}
+
+void Writer::mute(const std::vector<Category>& categories, int change) {
+    const Output output(*this);
+    for (const Category category : categories)
+        m_mutes[size_t(category)] += change;
+    updateEnabled();
 }
 
 unsigned Writer::countCall(std::string_view function) {

@@ -42,6 +42,9 @@ public:
         updateEnabled();
     }
 
+    // For each time that it is called with 1, until it has been called with -1.
+    void mute(const std::vector<Category>& categories, int change);
+
     // How often that traced function has been entered, this time included.
     unsigned countCall(std::string_view function);
 
@@ -88,6 +91,7 @@ private:
     // Mutexes are locked in the order in which they stand here.
     std::mutex m_outputMutex;
     std::vector<Outlet> m_outlets;
+    std::array<int, categoryCount> m_mutes{};
     LineFormat m_format;
     std::string m_text;
 

@@ -69,6 +69,8 @@ public:
     // way.
     bool proxyDetect(const Hosts& hosts, int timeoutSeconds, bool inConsoleUser,
                      bool mayAsk = true);
+    // Does the same in this process, and returns the host that was the first to answer.
+    std::string findHost(const Hosts& hosts, int timeoutSeconds);
     // For the start of main: when this is the process mentioned above, detects and exits.
     static void main_hook(const CCmdLineArgs& args, ProxyGUI* gui);
 

@@ -93,6 +93,10 @@ bool CConnectionFactory::proxyDetect(const Hosts& hosts, int timeoutSeconds, boo
                          : detectHere(hosts, timeoutSeconds, mayAsk).worked > 0;
 }
 
+std::string CConnectionFactory::findHost(const Hosts& hosts, int timeoutSeconds) {
+    return detectHere(hosts, timeoutSeconds, true).host;
+}
+
 RouteResults CConnectionFactory::detectHere(const Hosts& hosts, int timeoutSeconds, bool mayAsk) {
     RouteResults results;
     if (checkProxyOverride())

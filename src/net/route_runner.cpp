@@ -50,6 +50,7 @@ RouteResults tryRoutes(const GatheredRoutes& gathered,
                                 << route.proxy.ToURI() << " was " << result;
         if (result == net::Connected) {
             ++results.worked;
+            results.host = route.destination.ToString();
             results.connection.socket = job.takeSocket();
             connector.shutdown();
         } else if (result == net::AuthRequired) {

@@ -157,14 +157,4 @@ bool isLocalComputerName(std::string_view name) {
     return host::isComputerName(name);
 }
 
-bool isLocalMachineName(std::string_view name) {
-    static LocalAddressCache& cache = *new LocalAddressCache;
-    Bytes address;
-    if (addressStringToBytes(name, &address) != IPv4Address)
-        return isLocalComputerName(name);
-    if (!cache.contains(address))
-        cache.refresh();  // they change
-    return cache.contains(address);
-}
-
 }  // namespace net

@@ -32,7 +32,5 @@ private:
 
 // In any letter case, without a domain.
 bool isLocalComputerName(std::string_view name);
-// The same, or one of this machine's IPv4 addresses.
-bool isLocalMachineName(std::string_view name);
 
 }  // namespace net

@@ -65,11 +65,10 @@ TEST_F(LocalNetwork, knowsThisMachine) {
     m_machine.set({{"interfaces", {{{"name", "eth0"}, {"addresses", {"10.0.0.5/20"}}}}}});
     EXPECT_TRUE(cache.contains({10, 0, 0, 5}));
     EXPECT_FALSE(cache.contains({10, 0, 0, 6}));
-    EXPECT_TRUE(net::isLocalMachineName("pc7"));
-    EXPECT_TRUE(net::isLocalMachineName("10.0.0.5"));
     m_machine.set({{"interfaces", {{{"name", "eth0"}, {"addresses", {"10.0.0.6/20"}}}}}});
-    EXPECT_TRUE(net::isLocalMachineName("10.0.0.6"));
-    EXPECT_FALSE(net::isLocalMachineName("10.0.0.5"));
+    cache.refresh();
+    EXPECT_TRUE(cache.contains({10, 0, 0, 6}));
+    EXPECT_FALSE(cache.contains({10, 0, 0, 5}));
 }
 
 TEST_F(LocalNetwork, asksASilentGatewayOnce) {

@@ -29,12 +29,14 @@ RClusterNodeInfo RClusterNodeInfo::fromString(std::string_view text) {
     };
 }
 
-void sortClusterNodesByTimezone(std::vector<RClusterNodeInfo>& nodes, int utcOffset) {
+int64_t timezoneDistance(const RClusterNodeInfo& node, int utcOffset) {
     constexpr int64_t hour = 3600, day = 24 * hour;
-    const int64_t here = utcOffset;
+    const int64_t here = utcOffset, there = node.timezoneOffset * hour;
     const int64_t acrossTheDateLine = here <= 0 ? here + day : here - day;
-    std::ranges::sort(nodes, {}, [&](const RClusterNodeInfo& node) {
-        const int64_t there = node.timezoneOffset * hour;
-        return std::min(std::abs(there - here), std::abs(there - acrossTheDateLine));
-    });
+    return std::min(std::abs(there - here), std::abs(there - acrossTheDateLine));
+}
+
+void sortClusterNodesByTimezone(std::vector<RClusterNodeInfo>& nodes, int utcOffset) {
+    std::ranges::sort(
+        nodes, {}, [&](const RClusterNodeInfo& node) { return timezoneDistance(node, utcOffset); });
 }

@@ -23,5 +23,8 @@ struct RClusterNodeInfo {
     static RClusterNodeInfo fromString(std::string_view text);
 };
 
+// In seconds, from the one that is so many ahead of UTC.
+int64_t timezoneDistance(const RClusterNodeInfo& node, int utcOffset);
+
 // Puts the nodes first whose time zone is nearest to the one that is so many seconds ahead of UTC.
 void sortClusterNodesByTimezone(std::vector<RClusterNodeInfo>& nodes, int utcOffset);

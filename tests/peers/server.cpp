@@ -119,4 +119,24 @@ void cutOff(CTCPSocket& client) {
         throw std::runtime_error("the connection can't be broken");
 }
 
+void relay(CTCPSocket& client, uint16_t port) {
+    CTCPSocket server;
+    server.connect("127.0.0.1", port);
+    host::Watched ends[] = {{int(client.getHandle()), true, false},
+                            {int(server.getHandle()), true, false}};
+    while (host::waitForSockets(ends, {std::chrono::milliseconds(-1)}) > 0) {
+        for (const bool fromClient : {true, false}) {
+            if (!ends[fromClient ? 0 : 1].readable)
+                continue;
+            char bytes[4096];
+            int error;
+            const int count = (fromClient ? client : server)
+                                  .read(CTCPSocket::WaitSome, bytes, sizeof bytes, error);
+            if (count <= 0)
+                return;
+            (fromClient ? server : client).write(CTCPSocket::WaitAll, bytes, count, error);
+        }
+    }
+}
+
 }  // namespace peers

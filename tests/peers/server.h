@@ -86,5 +86,7 @@ std::string readAll(CTCPSocket& client);   // until the client closes
 void stall(CTCPSocket& client);            // neither says nor hears anything until it closes
 void flood(CTCPSocket& client);            // sends until it closes
 void cutOff(CTCPSocket& client);           // breaks the connection without a goodbye
+// Joins the client with a server on this machine, until one of them closes.
+void relay(CTCPSocket& client, uint16_t port);
 
 }  // namespace peers

@@ -18,6 +18,19 @@ enum class HarlenClientUpgradeStatus : int {
     Failed = 4,
 };
 
+// How an attempt to connect has ended, or the connection that came of it.
+struct ConnectionEnd {
+    // An attempt
+    bool isBusy = false;  // the appliance has too much to do
+    bool isDateWrong = false;
+    std::string trouble = {};  // why there is no connection, in words
+
+    // A connection
+    bool isDone = false;            // nobody has cut it: the agent has left
+    bool wasUseless = false;        // the appliance, or the way there, is to be tried last
+    bool isAnotherWayNext = false;  // so the next attempt at it takes another one
+};
+
 // Where the session with the appliance and the agent's logic meet, each on a thread of its own.
 //
 // Whoever listens on another thread connects with a delegator; the logic does so with
@@ -26,9 +39,9 @@ struct HarlenClientEvents {
     using StatsSelection = dato::mo::AttributeSet<wire::HarlenClient>;
 
     // From the session, on its thread:
-    signals::signal<HarlenClientState> eventConnectionState;
-    signals::signal<> eventTimeout;            // the appliance is silent; the connection ends
-    signals::signal<std::string> eventUnharl;  // remove the agent
+    signals::signal<HarlenClientState> eventConnectionState;  // Connecting or Connected
+    signals::signal<ConnectionEnd> eventConnectionEnded;
+    signals::signal<std::string> eventUnharl;             // remove the agent
     signals::signal<StatsSelection> eventStatsRequested;
     signals::signal<wire::HarlenClientConfig> eventConfigChanged;
     signals::signal<wire::SpawnHarlenClientSupportSessionDetails> eventSpawnSession;

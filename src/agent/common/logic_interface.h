@@ -1,8 +1,5 @@
 #pragma once
 
-#include <string>
-#include <vector>
-
 #include "agent/common/process_interface.h"
 #include "agent/common/settings.h"
 
@@ -14,13 +11,6 @@ class HarlenClientLogicInterface {
 public:
     virtual HarlenClientProcessInterface& processInterface() = 0;
     virtual HarlenClientSettings& settings() = 0;
-
-    // The cluster's appliances in the order in which to try them, as "host:port". Empty without a
-    // cluster.
-    virtual std::vector<std::string> getClusterNodesAddresses() const = 0;
-
-    // Whether the appliance has too many agents, so that this one should go to another.
-    virtual bool isConnectionThresholdExceeded() const = 0;
 
 protected:
     ~HarlenClientLogicInterface() = default;

@@ -51,6 +51,7 @@ public:
     // clang-format off
     HARLEN_SETTING(std::string, authKey, setAuthKey, "authKey")
     HARLEN_SETTING(std::string, state, setState, "state", "disconnected")
+    HARLEN_SETTING(std::string, trouble, setTrouble, "trouble")  // why it isn't connected
     HARLEN_SETTING(Removal, externalUninstallState, setExternalUninstallState, "external_uninstall_state")
     HARLEN_SETTING(uint64_t, maxOfflineDays, setMaxOfflineDays, "max_offline_days", 180)
     HARLEN_SETTING(int64_t, onlineHeartbeat, setOnlineHeartbeat, "online_heartbeat")  // since 1970
@@ -69,6 +70,7 @@ public:
     HARLEN_SETTING(TextMap, clusterNodesOptions, setClusterNodesOptions, "cluster_nodes_options")
     HARLEN_SETTING(Node, clusterPreferredNode, setClusterPreferredNode, "cluster_preferred_node")
     HARLEN_SETTING(std::string, lastConnectedNode, setLastConnectedNode, "last_connected_node")
+    HARLEN_SETTING(std::string, triedNodes, setTriedNodes, "tried_nodes")  // before a start afresh
     HARLEN_SETTING(std::string, networkFingerprint, setNetworkFingerprint, "network_fingerprint")
 
     HARLEN_SETTING(std::string, cachedWqcPath, setCachedWqcPath, "cached-wqc-path")

@@ -6,7 +6,6 @@
 #include <mutex>
 #include <string>
 #include <utility>
-#include <vector>
 
 #include "agent/common/logic_interface.h"
 #include "config/ini_file_config_db.h"
@@ -47,14 +46,10 @@ public:
     }
 
     // How it answers. Set them before other threads ask.
-    std::vector<std::string> clusterNodes;
-    bool isThresholdExceeded = false;
     bool isADrone = false;
 
     HarlenClientProcessInterface& processInterface() override { return *this; }
     HarlenClientSettings& settings() override { return m_settings; }
-    std::vector<std::string> getClusterNodesAddresses() const override { return clusterNodes; }
-    bool isConnectionThresholdExceeded() const override { return isThresholdExceeded; }
 
     CFennorConnectionFactory& connectionFactory() override { return m_factory; }
     TestContext& eventContext() override { return m_context; }

@@ -1,12 +1,11 @@
 #include "agent/core/client_connector.h"
 
 #include <algorithm>
-#include <cstdlib>
 #include <limits>
+#include <random>
 #include <utility>
 
 #include "log/log.h"
-#include "runtime/clocks.h"
 #include "text/strings.h"
 
 namespace {
@@ -30,21 +29,26 @@ int clamped(uint64_t value, int least) {
     return int(std::clamp<uint64_t>(value, least, std::numeric_limits<int>::max()));
 }
 
-int randomPhase() {
-    return std::rand() % hour;
+// Copies of one machine that start at the same moment get different ones.
+int randomBelow(int end) {
+    static thread_local std::mt19937 random{std::random_device{}()};
+    return int(random() % unsigned(end));
 }
 
 }  // namespace
 
-CClientConnector::CClientConnector(AConfigDB& store, const std::string& section)
+CClientConnector::CClientConnector(AConfigDB& store, const std::string& section, const Moment& now)
     : m_store(store.openSection(section)) {
     TRACE(NONE, DBG1, "CClientConnector::CClientConnector");
+    if (const int64_t turn = time(reconnectTimestamp)) {
+        m_hasKeptTurn = true;
+        m_reconnect = now.monotonic + (isOver(reconnectTimestamp, hour, now) ? 0 : turn - now.wall);
+        setTime(reconnectTimestamp, 0);
+    }
 }
 
 void CClientConnector::Configure(const Policy& policy) {
-    m_respawnTimestamp = 0;
-    setTime(proxyDetectTimestamp, 0);
-
+    LOGF(NONE, INFO, "Updating reconnect parameters\n");
     const std::pair<std::string_view, int> values[] = {
         {clientCount, clamped(policy.clientCount, 1)},
         {"min_reconnect_delay", clamped(policy.minReconnectDelay, 1)},
@@ -53,48 +57,49 @@ void CClientConnector::Configure(const Policy& policy) {
         {proxyDetectInterval, clamped(policy.proxyDetectInterval, leastInterval)},
         {"nodes_count", clamped(policy.nodesCount, 1)},
     };
-    if (std::ranges::all_of(values, [this](const auto& value) {
-            return m_store->getInt(value.first) == value.second;
-        }))
-        return;
-    LOGF(NONE, INFO, "Updating reconnect parameters\n");
     for (const auto& [key, value] : values)
         m_store->setInt(key, value);
     LOGF(NONE, INFO, "Invalidating timestamps\n");
-    setTime(reconnectTimestamp, 0);
-    m_store->setValue(reconnectEpoch, std::to_string(randomPhase()));
+    m_reconnect = m_respawn = 0;
+    setTime(proxyDetectTimestamp, 0);
+    m_store->setValue(reconnectEpoch, std::to_string(randomBelow(hour)));
 }
 
-CClientConnector::Decision CClientConnector::Decide() {
+CClientConnector::Decision CClientConnector::Decide(const Moment& now) {
     if (time(proxyDetectTimestamp) <= 0)
-        CalcProxyDetectTimestamp();
-    if (isDue(proxyDetectTimestamp, proxyDetectSeconds())) {
+        CalcProxyDetectTimestamp(now);
+    if (isOver(proxyDetectTimestamp, proxyDetectSeconds(), now)) {
         LOGF(NONE, INFO, "Instructing client to Detect Proxy\n");
-        CalcProxyDetectTimestamp();
+        CalcProxyDetectTimestamp(now);
         return DetectProxy;
     }
 
-    if (m_respawnTimestamp == 0)
-        CalcRespawnTimestamp();
-    if (clocks::monotonicSeconds() >= m_respawnTimestamp) {
+    if (m_respawn == 0)
+        CalcRespawnTimestamp(now);
+    if (now.monotonic >= m_respawn) {
         LOGF(NONE, INFO, "Instructing client to Respawn\n");
-        CalcRespawnTimestamp();
+        CalcRespawnTimestamp(now);
         return Respawn;
     }
 
-    if (!isDue(reconnectTimestamp, reconnectPeriod()))
+    if (now.monotonic < m_reconnect)
         return Wait;
-    LOGF(NONE, INFO, "Instructing client to Connect\n");
-    CalcReconnectTimestamp();
+    LOGF(NONE, DBG1, "Instructing client to Connect\n");
+    CalcReconnectTimestamp(now);
     return Connect;
 }
 
-void CClientConnector::SlowDown(unsigned seconds) {
+int64_t CClientConnector::nextDecision(const Moment& now) {
+    return std::min(
+        {m_reconnect, m_respawn, now.monotonic + time(proxyDetectTimestamp) - now.wall});
+}
+
+void CClientConnector::SlowDown(unsigned seconds, const Moment& now) {
     const int duration = int(std::min<unsigned>(seconds, hour));
-    if (isDue(slowEnd, hour)) {
+    if (isOver(slowEnd, hour, now)) {
         LOGF(NONE, INFO, "Temporarily slowing down connection attempts for the next [%d] seconds\n",
              duration);
-        setTime(slowStart, clocks::wallSeconds());
+        setTime(slowStart, now.wall);
         m_store->setValue(slowFactor, "2");
     } else {
         LOGF(NONE, INFO, "Further slowing down connection attempts for the next [%d] seconds\n",
@@ -102,8 +107,23 @@ void CClientConnector::SlowDown(unsigned seconds) {
         const int factor = std::min(m_store->getInt(slowFactor, 2), greatestFactor);
         m_store->setValue(slowFactor, std::to_string(std::min(2 * factor, greatestFactor)));
     }
-    setTime(slowEnd, clocks::wallSeconds() + duration);
-    CalcReconnectTimestamp();
+    setTime(slowEnd, now.wall + duration);
+    CalcReconnectTimestamp(now);
+}
+
+void CClientConnector::reconnectSoon(const Moment& now) {
+    // An appliance that was away for a moment only gets all its agents back in that time.
+    constexpr int shortest = 10, mostPerSecond = 1000;
+    const int window = std::max(m_store->getInt(clientCount, 10000) / mostPerSecond, shortest);
+    m_reconnect = now.monotonic + randomBelow(std::min(window, reconnectPeriod(now)) + 1);
+}
+
+int64_t CClientConnector::randomDelay(const Moment& now) {
+    return randomBelow(reconnectPeriod(now));
+}
+
+void CClientConnector::keepTurn(const Moment& now) {
+    setTime(reconnectTimestamp, now.wall + std::max<int64_t>(m_reconnect - now.monotonic, 0));
 }
 
 int64_t CClientConnector::time(std::string_view key) {
@@ -115,45 +135,43 @@ void CClientConnector::setTime(std::string_view key, int64_t time) {
 }
 
 // A time further ahead than it can have been set comes from a clock that was wrong then.
-bool CClientConnector::isDue(std::string_view key, int64_t longestWait) {
-    const int64_t now = clocks::wallSeconds();
-    const int64_t due = time(key);
-    return due <= now || due > now + longestWait;
+bool CClientConnector::isOver(std::string_view key, int64_t longestWait, const Moment& now) {
+    const int64_t end = time(key);
+    return end <= now.wall || end > now.wall + longestWait;
 }
 
 int64_t CClientConnector::proxyDetectSeconds() {
     return 60 * int64_t(std::max(m_store->getInt(proxyDetectInterval, 1440), leastInterval));
 }
 
-void CClientConnector::CalcProxyDetectTimestamp() {
+void CClientConnector::CalcProxyDetectTimestamp(const Moment& now) {
     TRACE(NONE, DBG1, "CClientConnector::CalcProxyDetectTimestamp");
     const int64_t interval = proxyDetectSeconds();
     LOGF(NONE, INFO, "Next proxy detect in [%d] seconds\n", int(interval));
-    setTime(proxyDetectTimestamp, clocks::wallSeconds() + interval);
+    setTime(proxyDetectTimestamp, now.wall + interval);
 }
 
-void CClientConnector::CalcRespawnTimestamp() {
+void CClientConnector::CalcRespawnTimestamp(const Moment& now) {
     const int64_t interval =
         60 * int64_t(std::max(m_store->getInt(respawnInterval, 60), leastInterval));
     LOGF(NONE, INFO, "Next respawn attempt in [%d] seconds\n", int(interval));
-    m_respawnTimestamp = clocks::monotonicSeconds() + interval;
+    m_respawn = now.monotonic + interval;
 }
 
-int CClientConnector::reconnectPeriod() {
+int CClientConnector::reconnectPeriod(const Moment& now) {
     const int count = std::max(m_store->getInt(clientCount, 10000), 1000);
     int rate = std::max(m_store->getInt(connectionsPerSecond, 300), 1);
-    if (!isDue(slowEnd, hour))
+    if (!isOver(slowEnd, hour, now))
         rate = std::max(rate / std::clamp(m_store->getInt(slowFactor, 2), 1, greatestFactor), 1);
     return std::clamp(count / rate, 1, hour);
 }
 
-void CClientConnector::CalcReconnectTimestamp() {
-    const int64_t now = clocks::wallSeconds();
-    const int epoch = m_store->getInt(reconnectEpoch, randomPhase());
-    const int period = reconnectPeriod();
+void CClientConnector::CalcReconnectTimestamp(const Moment& now) {
+    const int epoch = m_store->getInt(reconnectEpoch, randomBelow(hour));
+    const int period = reconnectPeriod(now);
     // Not (now - epoch), which is negative where the clock says 1970.
-    const int64_t next = now + period - (now + period - epoch % period) % period;
-    LOG(NONE, INFO) << "Next reconnect attempt at [" << next << "] which is in [" << next - now
+    const int64_t wait = period - (now.wall + period - epoch % period) % period;
+    LOG(NONE, DBG1) << "Next reconnect attempt at [" << now.wall + wait << "] which is in [" << wait
                     << "] seconds.";
-    setTime(reconnectTimestamp, next);
+    m_reconnect = now.monotonic + wait;
 }

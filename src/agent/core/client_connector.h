@@ -6,21 +6,30 @@
 #include <string_view>
 
 #include "config/config_db.h"
+#include "runtime/clocks.h"
 
 // Decides when an agent connects to the appliance, looks for proxies again, or starts afresh.
 //
 // Thousands of agents share one appliance. Each connects on a grid of its own: the period follows
 // from how many agents there are and how many connections a second the appliance takes, the phase
-// is random. What was decided lies in a section of the store, so it holds after a restart.
+// is random. Configuration and slow-downs lie in a section of the store and hold after a restart;
+// a process begins with a connection, unless the last one has kept its turn.
 //
 // For one thread.
 class CClientConnector {
 public:
-    CClientConnector(AConfigDB& store, const std::string& section);
+    struct Moment {  // the present one, unless told otherwise
+        int64_t wall = clocks::wallSeconds();
+        int64_t monotonic = clocks::monotonicSeconds();
+    };
+
+    CClientConnector(AConfigDB& store, const std::string& section, const Moment& now);
 
     enum Decision { Wait = 0, Connect = 1, DetectProxy = 2, Respawn = 3 };
     // What is due now.
-    Decision Decide();
+    Decision Decide(const Moment& now);
+    // Until when it will say to wait, by the monotonic clock.
+    int64_t nextDecision(const Moment& now);
 
     struct Policy {
         uint64_t clientCount;
@@ -30,26 +39,44 @@ public:
         uint64_t proxyDetectInterval;   // minutes
         uint64_t nodesCount;
     };
-    // Another policy than before begins with a connection.
+    // Begins with a connection, and with another phase.
     void Configure(const Policy& policy);
 
     // Connects less often for so long, at most an hour; each call within that time halves the rate
     // again.
-    void SlowDown(unsigned seconds);
+    void SlowDown(unsigned seconds, const Moment& now);
 
-    // Lets the next moment of the grid be the next one to connect, whatever was due before.
-    void CalcReconnectTimestamp();
+    // Looks for proxies and starts afresh only when it is off for long.
+    void connected() { m_respawn = 0; }
+
+    // When to connect next, whatever was due before: at the next moment of the grid, at once, or at
+    // random within some seconds.
+    void CalcReconnectTimestamp(const Moment& now);
+    void reconnectAtOnce() { m_reconnect = 0; }
+    void reconnectSoon(const Moment& now);
+
+    // Some seconds within a period of the grid.
+    int64_t randomDelay(const Moment& now);
+
+    // The process is about to start afresh, and so are thousands of others: the next one also waits
+    // for the moment that is due now.
+    void keepTurn(const Moment& now);
+    bool hasKeptTurn() const { return m_hasKeptTurn; }
 
 private:
     int64_t time(std::string_view key);  // 0: none
     void setTime(std::string_view key, int64_t time);
-    bool isDue(std::string_view key, int64_t longestWait);
+    bool isOver(std::string_view key, int64_t longestWait, const Moment& now);
 
-    int reconnectPeriod();
+    int reconnectPeriod(const Moment& now);
     int64_t proxyDetectSeconds();
-    void CalcProxyDetectTimestamp();
-    void CalcRespawnTimestamp();
+    void CalcProxyDetectTimestamp(const Moment& now);
+    void CalcRespawnTimestamp(const Moment& now);
 
     const std::unique_ptr<AConfigDB> m_store;
-    int64_t m_respawnTimestamp = 0;  // monotonic; 0: not known yet
+    bool m_hasKeptTurn = false;
+
+    // Monotonic seconds
+    int64_t m_reconnect = 0;
+    int64_t m_respawn = 0;  // 0: not known yet
 };

@@ -7,7 +7,10 @@
 #include <ranges>
 #include <set>
 #include <stdexcept>
+#include <tuple>
+#include <utility>
 
+#include "dato/ar/archive_text.h"
 #include "dato/ar/unarchiver.h"
 #include "log/log.h"
 #include "net/fennor_connection_factory.h"
@@ -24,9 +27,10 @@ using Nodes = HarlenClientSettings::Nodes;
 // Where appliances listen unless something else is said. A host without a port can't be reached.
 constexpr std::string_view defaultPort = "443";
 
-class AddressList {
+// Appliances in the order in which they are added.
+class Draw {
 public:
-    explicit AddressList(const Nodes& nodes) : m_nodes(nodes) {}
+    explicit Draw(const Nodes& nodes) : m_nodes(nodes) {}
 
     void add(const char* label, const RClusterNodeInfo& node) {
         add(label, node.canonicalHostname + ":" + std::to_string(node.port), node.isEnabled);
@@ -38,24 +42,46 @@ public:
         });
         add(label, host + ":" + port, node == m_nodes.end() || node->isEnabled);
     }
+    // Those that are added from here on suit the agent less.
+    void beginNextRank() { ++m_rank; }
 
-    std::vector<std::string> all() && {
-        std::ranges::move(m_disabled, std::back_inserter(m_enabled));
-        return std::move(m_enabled);
+    // Among its equals the present one comes first.
+    std::vector<Appliance> finish(const std::string& present) && {
+        for (const std::string& host : getSiteHosts()) {
+            if (net::parseHostPortPair(host))
+                add({host, Appliance::SiteHost});
+        }
+        std::ranges::stable_sort(m_entries, {}, [&](const Entry& entry) {
+            return std::tuple(entry.appliance.kind, entry.rank, entry.appliance.host != present);
+        });
+        std::vector<Appliance> all;
+        for (Entry& entry : m_entries)
+            all.push_back(std::move(entry.appliance));
+        return all;
     }
 
 private:
+    struct Entry {
+        Appliance appliance;
+        int rank;
+    };
+
     void add(const char* label, const std::string& address, bool isEnabled) {
-        auto& addresses = isEnabled ? m_enabled : m_disabled;
-        if (std::ranges::find(addresses, address) != addresses.end())
-            return;
-        addresses.push_back(address);
-        LOG(HARLEN_CLIENT, DBG1) << label << " " << address << " added to cluster node addresses";
+        if (add({address, isEnabled ? Appliance::Node : Appliance::Off}))
+            LOG(HARLEN_CLIENT, DBG1)
+                << label << " " << address << " added to cluster node addresses";
+    }
+    bool add(const Appliance& appliance) {
+        const auto host = [](const Entry& entry) { return entry.appliance.host; };
+        if (std::ranges::find(m_entries, appliance.host, host) != m_entries.end())
+            return false;
+        m_entries.push_back({appliance, m_rank});
+        return true;
     }
 
     const Nodes& m_nodes;
-    std::vector<std::string> m_enabled;
-    std::vector<std::string> m_disabled;
+    std::vector<Entry> m_entries;
+    int m_rank = 0;
 };
 
 void logDamage(const dato::ar::UnarchiveError& error) {
@@ -116,17 +142,18 @@ auto resolve(const CNetworkServiceName& service) {
 
 // Whoever answers for DNS chooses the targets, and an appliance has to prove no more than that it
 // is the one that was chosen. So they have to be among those that we would trust anyway.
-void addServiceTargets(AddressList& addresses, const std::string& name, const Names& known) {
+void addServiceTargets(Draw& draw, const std::string& name, const Names& known) {
     constexpr int mostUnknown = 20;  // each is tried before the appliances that settings name
     try {
         const CNetworkServiceName service(name);
         int unknown = 0;
         std::vector<std::string> strangers;
         for (const auto& targets : std::views::values(resolve(service))) {
+            draw.beginNextRank();
             for (const net::HostPortPair& target : targets) {
                 if (known.contains(target.host()) ||
                     (isInDomainOf(service, target.host()) && ++unknown <= mostUnknown))
-                    addresses.add("SRV Address", target.host(), std::to_string(target.port()));
+                    draw.add("SRV Address", target.host(), std::to_string(target.port()));
                 else
                     strangers.push_back(target.ToString());
             }
@@ -141,30 +168,62 @@ void addServiceTargets(AddressList& addresses, const std::string& name, const Na
     }
 }
 
-void sortByTimezone(Nodes& nodes, std::mt19937& random) {
-    sortClusterNodesByTimezone(nodes, clocks::utcOffsetSeconds());
-    for (auto begin = nodes.begin(); begin != nodes.end();) {
-        const auto end = std::find_if(begin, nodes.end(), [&](const RClusterNodeInfo& node) {
-            return node.timezoneOffset != begin->timezoneOffset;
-        });
-        std::shuffle(begin, end, random);
-        begin = end;
+// Whether other appliances, or other ways to choose among them, may lead the agent elsewhere.
+bool isNews(const HarlenClientSettings& settings, const wire::HarlenClientConfig& config) {
+    if (settings.clusterNodesChooseMethod() != *config.clusterNodesChooseMethod) {
+        LOG(HARLEN_CLIENT, DBG1) << "Cluster nodes choose method updated";
+        return true;
+    }
+    if (settings.clusterNodesOptions() != *config.clusterNodesOptions) {
+        LOG(HARLEN_CLIENT, DBG1) << "Cluster nodes choose options updated";
+        return true;
+    }
+    try {
+        const auto differ = [](const auto& a, const auto& b) {
+            return dato::ar::archiveToString(a) != dato::ar::archiveToString(b);
+        };
+        return differ(settings.clusterNodes(), *config.clusterNodes) ||
+               differ(settings.clusterPreferredNode(), *config.clusterPreferredNode);
+    } catch (const dato::ar::UnarchiveError& error) {
+        logDamage(error);
+        return true;
     }
 }
 
-std::vector<std::string> buildClusterNodesAddressesToConnect(const HarlenClientSettings& settings) {
+}  // namespace
+
+bool storeCluster(HarlenClientSettings& settings, const wire::HarlenClientConfig& config) {
+    const bool isClustered = *config.isClusteringSupported;
+    LOG(HARLEN_CLIENT, INFO) << "Writing " << (isClustered ? "clustered" : "non-clustered")
+                             << " configuration.";
+    if (isClustered && !(config.clusterNodes.isSet() && config.clusterNodesChooseMethod.isSet() &&
+                         config.clusterNodesOptions.isSet()))
+        return false;
+    const wire::HarlenClientConfig& cluster = isClustered ? config : wire::HarlenClientConfig();
+    if (!isNews(settings, cluster))
+        return false;
+    settings.setClusterNodes(*cluster.clusterNodes);
+    settings.setClusterNodesChooseMethod(*cluster.clusterNodesChooseMethod);
+    settings.setClusterNodesOptions(*cluster.clusterNodesOptions);
+    settings.setClusterPreferredNode(*cluster.clusterPreferredNode);
+    return true;
+}
+
+std::vector<Appliance> drawAppliances(const HarlenClientSettings& settings,
+                                      const std::string& connectedTo) {
     TRACE(HARLEN_CLIENT, DBG1, "harlen::HarlenClientLogic::buildClusterNodesAddressesToConnect");
     Nodes nodes = readable([&] { return settings.clusterNodes(); });
+    Draw draw(nodes);
     if (nodes.empty())
-        return {};
+        return std::move(draw).finish(connectedTo);
 
-    AddressList addresses(nodes);
     Names known = knownNames(nodes);
     if (const auto preferred = readable([&] { return settings.clusterPreferredNode(); })) {
-        addresses.add("Cluster preferred node", *preferred);
+        draw.add("Cluster preferred node", *preferred);
         known.insert(preferred->canonicalHostname);
     }
 
+    draw.beginNextRank();
     const std::string method = settings.clusterNodesChooseMethod();
     auto options = settings.clusterNodesOptions();
     const std::string& host = options["hostname"];
@@ -173,94 +232,27 @@ std::vector<std::string> buildClusterNodesAddressesToConnect(const HarlenClientS
         port = defaultPort;
     if (!host.empty()) {
         if (method == "a_record")
-            addresses.add("A Record Address", host, port);
+            draw.add("A Record Address", host, port);
         else if (method == "anycast")
-            addresses.add("Any Cast Address", host, port);
+            draw.add("Any Cast Address", host, port);
     }
     if (method == "srv_record")
-        addServiceTargets(addresses, host, known);
+        addServiceTargets(draw, host, known);
 
-    std::mt19937 random{std::random_device{}()};
-    if (method == "timezone_offset")
-        sortByTimezone(nodes, random);
-    else
-        std::ranges::shuffle(nodes, random);
-    for (const RClusterNodeInfo& node : nodes)
-        addresses.add("Cluster node", node);
-    return std::move(addresses).all();
-}
-
-}  // namespace
-
-Cluster::Cluster(HarlenClientSettings& settings)
-    : m_settings(settings), m_addresses(buildClusterNodesAddressesToConnect(settings)) {}
-
-bool Cluster::configure(const wire::HarlenClientConfig& config) {
-    if (!*config.isClusteringSupported) {
-        LOG(HARLEN_CLIENT, INFO) << "Writing non-clustered configuration.";
-        m_isThresholdExceeded = false;
-        store({});
-        setAddresses({});
-        return false;
+    draw.beginNextRank();
+    std::ranges::shuffle(nodes, std::mt19937(std::random_device{}()));
+    const int here = clocks::utcOffsetSeconds();
+    const bool isNearestFirst = method == "timezone_offset";
+    if (isNearestFirst)
+        sortClusterNodesByTimezone(nodes, here);
+    int64_t distance = timezoneDistance(nodes.front(), here);
+    for (const RClusterNodeInfo& node : nodes) {
+        if (isNearestFirst && timezoneDistance(node, here) != distance)
+            draw.beginNextRank();
+        distance = timezoneDistance(node, here);
+        draw.add("Cluster node", node);
     }
-
-    LOG(HARLEN_CLIENT, INFO) << "Writing clustered configuration.";
-    if (config.serverConnectionThreshold.isSet() && config.serverConnectionCount.isSet())
-        m_isThresholdExceeded = *config.serverConnectionThreshold < *config.serverConnectionCount;
-    if (!config.clusterNodes.isSet() || !config.clusterNodesChooseMethod.isSet() ||
-        !config.clusterNodesOptions.isSet())
-        return false;
-    const bool changed = isNews(config);
-    store(config);
-    if (changed)
-        setAddresses(buildClusterNodesAddressesToConnect(m_settings));
-    return changed;
-}
-
-// Which nodes there are and which of them are enabled counts, not what else is known of them.
-bool Cluster::isNews(const wire::HarlenClientConfig& config) const {
-    if (m_settings.clusterNodesChooseMethod() != *config.clusterNodesChooseMethod) {
-        LOG(HARLEN_CLIENT, DBG1) << "Cluster nodes choose method updated";
-        return true;
-    }
-    if (m_settings.clusterNodesOptions() != *config.clusterNodesOptions) {
-        LOG(HARLEN_CLIENT, DBG1) << "Cluster nodes choose options updated";
-        return true;
-    }
-    try {
-        return !std::ranges::equal(m_settings.clusterNodes(), *config.clusterNodes,
-                                   [](const RClusterNodeInfo& a, const RClusterNodeInfo& b) {
-                                       return a.nodeID == b.nodeID && a.isEnabled == b.isEnabled;
-                                   });
-    } catch (const dato::ar::UnarchiveError& error) {
-        logDamage(error);
-        return true;
-    }
-}
-
-void Cluster::store(const wire::HarlenClientConfig& config) {
-    m_settings.setClusterNodes(*config.clusterNodes);
-    m_settings.setClusterNodesChooseMethod(*config.clusterNodesChooseMethod);
-    m_settings.setClusterNodesOptions(*config.clusterNodesOptions);
-    m_settings.setClusterPreferredNode(*config.clusterPreferredNode);
-}
-
-bool Cluster::isGoodChoice(const std::string& host) const {
-    const std::vector<std::string> all = addresses();
-    if (all.empty() || host == all.front())
-        return true;
-    return m_settings.clusterNodesChooseMethod() == "random" &&
-           std::ranges::find(all, host) != all.end();
-}
-
-std::vector<std::string> Cluster::addresses() const {
-    const std::lock_guard lock(m_mutex);
-    return m_addresses;
-}
-
-void Cluster::setAddresses(std::vector<std::string> addresses) {
-    const std::lock_guard lock(m_mutex);
-    m_addresses = std::move(addresses);
+    return std::move(draw).finish(connectedTo);
 }
 
 }  // namespace harlen

@@ -1,46 +1,25 @@
 #pragma once
 
-#include <atomic>
-#include <mutex>
 #include <string>
 #include <vector>
 
 #include "agent/common/settings.h"
+#include "agent/core/connection_plan.h"
 #include "wire/harlen_client_config.h"
 
+// The appliances that work together as a cluster.
 namespace harlen {
 
-// The appliances that the agent may connect to when they work together as a cluster, and the order
-// in which to try them.
+// Keeps what the appliance says of them. True when the agent may have to go to another one now.
+bool storeCluster(HarlenClientSettings& settings, const wire::HarlenClientConfig& config);
+
+// Puts all in order that the agent may connect to, which may need a DNS server.
 //
-// The enabled ones come first: the preferred node, then what a name leads to if the nodes are
-// chosen by one, then all nodes. Those are in random order, so that the agents spread, or the
-// nearest time zone comes first.
-class Cluster {
-public:
-    // Begins with the nodes that the settings know, which may need a DNS server.
-    explicit Cluster(HarlenClientSettings& settings);
-
-    // True when there are other nodes now, or another way to choose among them.
-    bool configure(const wire::HarlenClientConfig& config);
-
-    // Whether an agent that is connected to this host may stay there.
-    bool isGoodChoice(const std::string& host) const;
-
-    // Any thread may ask these.
-    std::vector<std::string> addresses() const;  // "host:port"
-    // The node has too many agents, so this one should try another.
-    bool isThresholdExceeded() const { return m_isThresholdExceeded; }
-
-private:
-    bool isNews(const wire::HarlenClientConfig& config) const;
-    void store(const wire::HarlenClientConfig& config);
-    void setAddresses(std::vector<std::string> addresses);
-
-    HarlenClientSettings& m_settings;
-    std::atomic<bool> m_isThresholdExceeded = false;
-    mutable std::mutex m_mutex;
-    std::vector<std::string> m_addresses;
-};
+// The cluster's nodes come first: the preferred one, then what a name leads to if they are chosen
+// by one, then all, those in the nearest time zone first if that is wanted. Equal ones are in
+// random order, so that the agents spread, but one that is connected finds its own appliance before
+// these. The hosts of the site follow, and the nodes that are switched off.
+std::vector<Appliance> drawAppliances(const HarlenClientSettings& settings,
+                                      const std::string& connectedTo = {});
 
 }  // namespace harlen

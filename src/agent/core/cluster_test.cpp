@@ -22,8 +22,13 @@ RClusterNodeInfo node(uint32_t id, bool isEnabled, int timezone = 0) {
 
 class Cluster : public testing::Test {
 protected:
-    // The addresses that a newly started agent tries.
-    std::vector<std::string> addresses() { return harlen::Cluster(m_settings).addresses(); }
+    // Those that the agent tries, one after the other.
+    std::vector<std::string> addresses(const std::string& connectedTo = {}) {
+        std::vector<std::string> hosts;
+        for (const harlen::Appliance& appliance : harlen::drawAppliances(m_settings, connectedTo))
+            hosts.push_back(appliance.host);
+        return hosts;
+    }
 
     void choose(const std::string& method, harlen::HarlenClientSettings::TextMap options = {}) {
         m_settings.setClusterNodesChooseMethod(method);
@@ -105,8 +110,8 @@ TEST_F(Cluster, asksTheDomainForItsNodes) {
     m_settings.setClusterNodes({node(1, true)});
     m_settings.setClusterPreferredNode(RClusterNodeInfo{9, false, "preferred", 443, false, 0});
     choose("srv_record", {{"hostname", service}, {"port", "443"}});
-    EXPECT_THAT(addresses(), ElementsAre("preferred:443", "site.host:443", "EXAMPLE.com:443",
-                                         "a.example.com:443", "n1:443", "preferred:443"));
+    EXPECT_THAT(addresses(), ElementsAre("site.host:443", "EXAMPLE.com:443", "a.example.com:443",
+                                         "n1:443", "site.host:8443", "preferred:443"));
 }
 
 TEST_F(Cluster, doesNotWaitForSilentDnsServers) {
@@ -125,38 +130,53 @@ TEST_F(Cluster, doesNotWaitForSilentDnsServers) {
 TEST_F(Cluster, replacesDamagedNodes) {
     m_store.setValue("cluster_nodes", "|L damaged");
     m_store.setValue("cluster_preferred_node", "|L damaged");
-    harlen::Cluster cluster(m_settings);
-    EXPECT_THAT(cluster.addresses(), IsEmpty());
+    EXPECT_THAT(addresses(), IsEmpty());
     m_settings.setClusterNodesChooseMethod("random");
-    EXPECT_TRUE(cluster.configure(config()));
-    EXPECT_THAT(cluster.addresses(), UnorderedElementsAre("n1:443", "n2:443"));
+    EXPECT_TRUE(harlen::storeCluster(m_settings, config()));
+    EXPECT_THAT(addresses(), UnorderedElementsAre("n1:443", "n2:443"));
 }
 
 TEST_F(Cluster, noticesWhatIsNew) {
-    harlen::Cluster cluster(m_settings);
     wire::HarlenClientConfig news = config();
-    EXPECT_TRUE(cluster.configure(news));
-    EXPECT_FALSE(cluster.configure(news));
-    EXPECT_TRUE(cluster.isGoodChoice("n1:443"));
-    EXPECT_TRUE(cluster.isGoodChoice("n2:443"));
-    EXPECT_FALSE(cluster.isGoodChoice("n3:443"));
-
+    const auto isNews = [&] { return harlen::storeCluster(m_settings, news); };
+    EXPECT_TRUE(isNews());
+    EXPECT_FALSE(isNews());
     news.clusterNodes.value()[1].isEnabled = false;
-    EXPECT_TRUE(cluster.configure(news));
+    EXPECT_TRUE(isNews());
+    news.clusterNodes.value()[1].canonicalHostname = "moved";
+    EXPECT_TRUE(isNews());
+    news.clusterPreferredNode.set(node(1, true));
+    EXPECT_TRUE(isNews());
     news.clusterNodesChooseMethod.set("a_record");
     news.clusterNodesOptions.set({{"hostname", "any"}});
-    EXPECT_TRUE(cluster.configure(news));
-    EXPECT_TRUE(cluster.isGoodChoice("any:443"));
-    EXPECT_FALSE(cluster.isGoodChoice("n1:443"));
-
-    news.serverConnectionThreshold.set(100);
-    news.serverConnectionCount.set(120);
-    EXPECT_FALSE(cluster.configure(news));
-    EXPECT_TRUE(cluster.isThresholdExceeded());
-    EXPECT_FALSE(cluster.configure({}));
-    EXPECT_FALSE(cluster.isThresholdExceeded());
-    EXPECT_THAT(cluster.addresses(), IsEmpty());
+    EXPECT_TRUE(isNews());
+    EXPECT_FALSE(isNews());
+    EXPECT_THAT(addresses(), ElementsAre("n1:443", "any:443", "moved:443"));
+    news = {};
+    EXPECT_TRUE(isNews());
     EXPECT_THAT(addresses(), IsEmpty());
+}
+
+TEST_F(Cluster, letsAgentsStayAmongEquals) {
+    setenv("TZ", "UTC", 1);
+    tzset();
+    wire::HarlenClientConfig config = this->config();
+    for (uint32_t id = 3; id <= 9; ++id)
+        config.clusterNodes.value().push_back(node(id, true, id % 2 ? 1 : 8));
+    config.clusterNodes.value().push_back(node(10, false));
+    harlen::storeCluster(m_settings, config);
+    const struct {
+        const char *method, *present;
+        bool doesStay;
+    } cases[] = {
+        {"random", "n7:443", true},          {"random", "n10:443", false},
+        {"timezone_offset", "n1:443", true}, {"timezone_offset", "n7:443", false},
+        {"a_record", "n7:443", false},       {"a_record", "any:443", true},
+    };
+    for (const auto& [method, present, doesStay] : cases) {
+        choose(method, {{"hostname", "any"}});
+        EXPECT_EQ(addresses(present).front() == present, doesStay) << method << " " << present;
+    }
 }
 
 }  // namespace

@@ -11,8 +11,6 @@ namespace harlen {
 // it would end the service, so it is logged instead.
 //
 //     m_timer->eventFired.connect(&m_slots, guarded([this] { housekeeping(); }));
-//
-// What ends the service on purpose by an exception has to be an event of its own.
 template <class Function>
 auto guarded(Function function) {
     return [function = std::move(function)](const auto&... arguments) mutable {

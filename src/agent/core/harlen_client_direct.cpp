@@ -41,8 +41,11 @@ HarlenClientDirect::HarlenClientDirect(ev::ContextInterface& context,
     // Others read there whether the agent is connected. A process that was killed left its last
     // state behind.
     m_settings.setState(toString(m_state.getValue()));
-    m_state.eventValueChanged.connect(
-        &m_slots, [this](HarlenClientState state) { m_settings.setState(toString(state)); });
+    m_state.eventValueChanged.connect(&m_slots, [this](HarlenClientState state) {
+        // An attempt that fails shall cost the disk nothing.
+        if (state != HarlenClientState::Connecting)
+            m_settings.setState(toString(state));
+    });
     m_logic.stats().eventConsoleStatsRequested.connect(eventConsoleStatsRequested);
 }
 
@@ -219,7 +222,7 @@ void HarlenClientDirect::DetectProxyAction::start() {
     TRACE(HARLEN_CLIENT, DBG1, "HarlenClientDirect::DetectProxyAction::start");
     if (!isOffered(*this))
         return;
-    m_search.start(true);
+    m_search.startForUser();
     setBusy(true);
 }
 

@@ -108,12 +108,15 @@ TEST_F(Agent, forgetsTheStateOfAProcessThatWasKilled) {
 }
 
 TEST_F(Agent, checksInOnRequest) {
-    m_appliance.on("thinHarlenAuthenticate",
-                   {"send thinHarlenAuthenticateSuccess key= updateToken=TOKEN",
-                    "send thinHarlenConfigUpdate configuration=ct=2", "close"});
+    m_appliance.on(
+        "thinHarlenAuthenticate",
+        {"send thinHarlenAuthenticateSuccess key= updateToken=TOKEN",
+         "send thinHarlenConfigUpdate configuration=ct=2", "send thinControlPing time=1"});
     startIdle();
     EXPECT_EQ(m_agent->connectNowAction().text(), "Check In");
     onQueue([this] { m_agent->connectNowAction().start(true); });
+    m_appliance.wait("thinControlPong");
+    host::shiftClocks(0s, 11s);  // it asks for nothing
     EXPECT_EQ(m_process.next(), "check-in 0");
     m_appliance.once("upgrade", {"answer 404"});
     onQueue([this] { m_agent->connectNowAction().start(true); });

@@ -5,27 +5,18 @@
 #include <limits>
 #include <utility>
 
+#include "agent/core/cluster.h"
 #include "agent/core/guarded.h"
 #include "agent/core/product_type.h"
 #include "agent/endpoint/kept_id.h"
 #include "agent/endpoint/system_id.h"
 #include "dato/ar/archive_text.h"
-#include "net/present_network.h"
 #include "platform/environment.h"
 #include "platform/folders.h"
 #include "runtime/clocks.h"
 
 namespace harlen {
 namespace {
-
-constexpr int64_t aMinute = 60;
-using clocks::aDay;
-
-// The numbers come from the appliance and from files.
-int64_t later(int64_t time, int64_t seconds) {
-    int64_t sum;
-    return __builtin_add_overflow(time, seconds, &sum) ? std::numeric_limits<int64_t>::max() : sum;
-}
 
 bool isPassive(const HarlenClientSettings& settings) {
     return settings.connectionType() == HarlenClientConnectionType::Passive;
@@ -37,22 +28,26 @@ HarlenClientLogic::HarlenClientLogic(HarlenClientProcessInterface& process,
                                      HarlenClientSettings& settings)
     : m_process(process),
       m_settings(settings),
-      m_activePolicy(settings.db(), "ActiveReconnect"),
-      m_passivePolicy(settings.db(), "PassiveReconnect"),
+      m_plan(settings, {}),
+      m_surroundings(settings),
       m_proxySearch(process.connectionFactory()),
-      m_cluster(m_settings),
-      m_lastContact(m_settings),
-      // Not all at once after a power failure.
-      m_nextChangeCheck(clocks::monotonicSeconds() + 10 + std::rand() % 21),
+      m_lastContact(settings),
+      m_trouble(settings),
       m_heartbeatTimer(process.eventContext().createTimer()),
       m_session(*this),
       m_stats(*this) {
     TRACE(HARLEN_CLIENT, DBG1, "harlen::HarlenClientLogic::HarlenClientLogic");
     settings.db().setValue("AppPath", CEnvironment::GetExePath().path());
+    const std::vector<Appliance> appliances = drawAppliances(settings);
+    if (appliances.empty())
+        m_trouble.note({}, "HOSTS has no host with a port");
+    m_plan.setAppliances(appliances, {});
 
     HarlenClientEvents& events = m_session.events();
     listen(events.eventConnectionState,
            [this](HarlenClientState state) { onConnectionStatusChanged(state); });
+    listen(events.eventConnectionEnded,
+           [this](const ConnectionEnd& end) { onConnectionEnded(end); });
     listen(events.eventConfigChanged,
            [this](const wire::HarlenClientConfig& config) { onConfigChanged(config); });
     listen(events.eventUnharl, [this](const std::string& reason) { unharl(reason); });
@@ -62,6 +57,12 @@ HarlenClientLogic::HarlenClientLogic(HarlenClientProcessInterface& process,
            [this](const wire::SpawnHarlenClientSupportSessionDetails& details) {
                m_process.spawnSession(details);
            });
+
+    m_proxySearch.eventFinished.connect(&m_slots, guarded([this](const std::string& host) {
+        m_plan.searched(host);
+        proceed();
+    }),
+                                        process.eventContext().getCallDelegator());
 
     m_heartbeatTimer->eventFired.connect(&m_slots, guarded([this] { keepContact(); }));
     m_heartbeatTimer->restart(60'000);
@@ -75,8 +76,10 @@ void HarlenClientLogic::listen(Signal& signal, Slot slot) {
 
 void HarlenClientLogic::setEnabled() {
     TRACE(HARLEN_CLIENT, DBG1, "harlen::HarlenClientLogic::setEnabled");
-    m_isEnabled = true;
-    m_session.requestConnect();
+    if (!isEnabled())
+        m_trouble.clear();
+    m_plan.enable();
+    proceed();
 }
 
 void HarlenClientLogic::setDisabled() {
@@ -86,11 +89,11 @@ void HarlenClientLogic::setDisabled() {
             << "Called setDisabled() when the disabling functionality is disabled!";
         return;
     }
-    m_isEnabled = false;
-    if (isConnected()) {
+    m_plan.disable();
+    if (isConnected())
         m_stats.sendAll();  // says why the agent leaves
-        m_session.disconnect();
-    }
+    m_trouble.note({}, "somebody at the machine has disabled the agent");
+    proceed();
 }
 
 bool HarlenClientLogic::isEnableActionAvailable(const HarlenClientSettings& settings) {
@@ -116,7 +119,8 @@ void HarlenClientLogic::housekeeping(const HarlenClientSettings& now) {
                     << "Ignoring housekeeping since we're supposed to be uninstalling soon.";
                 break;
             default:
-                connectWhenDue(now);
+                lookAround(now);
+                proceed();
         }
     })();
 }
@@ -134,7 +138,7 @@ void HarlenClientLogic::makeSystemId() {
 void HarlenClientLogic::keepContact() {
     if (isConnected())
         m_lastContact.renew();
-    else if (m_isEnabled)
+    else if (m_plan.isInWant({}))
         m_lastContact.missForAMinute();
     m_lastContact.store();
     KeptId::storeAll();
@@ -142,70 +146,59 @@ void HarlenClientLogic::keepContact() {
 
 // Connecting
 
-void HarlenClientLogic::connectWhenDue(const HarlenClientSettings& now) {
-    const bool isIdle = m_state == HarlenClientState::Disconnected;
-    if (isPassive(now)) {
-        if (haveChangesOccurred()) {
-            LOG(HARLEN_CLIENT, NOTICE) << "Starting reconnect logic to get a check-in and "
-                                          "hail-marying a single connect";
-            m_mustCheckIn = true;
-            async_connect();
-        } else if (isIdle) {
-            consult(m_passivePolicy, now);
-        }
-    } else if (!m_isEnabled) {
-        if (isConnected())
-            m_session.disconnect();
-    } else if (isIdle) {
-        consult(m_activePolicy, now);
-    }
-}
-
-void HarlenClientLogic::consult(CClientConnector& policy, const HarlenClientSettings& now) {
+// Some of what lets the agent connect now can only be seen by looking.
+void HarlenClientLogic::lookAround(const HarlenClientSettings& now) {
+    if (!m_plan.isIdle())
+        return;
     if (now.reconnectNow()) {
         m_settings.setReconnectNow(false);
         setEnabled();
-        return;
     }
-    if (!m_isEnabled || m_proxySearch.isRunning())
+    if (isPassive(now) ? m_surroundings.haveChanged(m_plan.hasKeptTurn())
+                       : m_surroundings.isNetworkNew())
+        m_plan.changed({});
+}
+
+void HarlenClientLogic::proceed() {
+    if (hasTakenLeave())
         return;
-    if (&policy == &m_passivePolicy && !isCheckInDue())
-        return;
-    switch (policy.Decide()) {
-        case CClientConnector::Connect:
-            async_connect();
+    const ConnectionPlan::Step step = m_plan.next({});
+    switch (step.kind) {
+        case ConnectionPlan::Step::Connect:
+            m_session.requestConnect(step.host, m_trouble.isTold(step.host));
             break;
-        case CClientConnector::DetectProxy:
-            m_proxySearch.start(false);
+        case ConnectionPlan::Step::Leave:
+            m_session.disconnect();
             break;
-        case CClientConnector::Respawn:
+        case ConnectionPlan::Step::DetectProxy:
+            m_proxySearch.start(m_plan.hosts());
+            break;
+        case ConnectionPlan::Step::Respawn:
             // What the disk can't take would be lost.
             if (m_lastContact.store())
                 m_process.respawn();
             break;
-        case CClientConnector::Wait:
+        case ConnectionPlan::Step::Wait:
             break;
     }
 }
 
-bool HarlenClientLogic::isCheckInDue() const {
-    const int64_t now = clocks::wallSeconds();
-    const int64_t last = m_lastContact.time();
-    // A contact that lies ahead is one of a clock that was wrong.
-    return m_mustCheckIn || last > now + aDay ||
-           now > later(last, m_settings.passiveUpdateInterval());
+void HarlenClientLogic::onConnectionEnded(const ConnectionEnd& end) {
+    const bool wasConnected = isConnected();
+    m_plan.ended(end, {});
+    tellState(HarlenClientState::Disconnected);
+    if (m_isCheckingIn) {
+        LOG(HARLEN_CLIENT, INFO) << "Reporting checkin result";
+        finishCheckIn(wasConnected ? CheckInResult::Succeeded : CheckInResult::Failed);
+    }
+    if (!wasConnected)
+        onAttemptFailed(end);
+    proceed();
 }
 
-void HarlenClientLogic::async_connect() {
-    TRACE(HARLEN_CLIENT, DBG1, "harlen::HarlenClientLogic::async_connect");
-    if (m_state != HarlenClientState::Disconnected)
-        return;
-    LOG(HARLEN_CLIENT, INFO) << "starting the connection attempt";
-    m_session.requestConnect();
-}
-
-void HarlenClientLogic::onAttemptFailed() {
-    if (m_session.isDateWrong())
+void HarlenClientLogic::onAttemptFailed(const ConnectionEnd& end) {
+    m_trouble.note(m_plan.host(), end.trouble);
+    if (end.isDateWrong)
         return m_lastContact.forgetTimeInVain();
     if (!m_lastContact.isLost())
         return;
@@ -218,105 +211,27 @@ void HarlenClientLogic::onAttemptFailed() {
     unharl("");
 }
 
-bool HarlenClientLogic::isAnotherNodeKnown() const {
-    const std::string here = m_session.currentHost();
-    return std::ranges::any_of(m_session.applianceHosts(),
-                               [&](const std::string& host) { return host != here; });
-}
-
-void HarlenClientLogic::reconnectToCluster() {
-    LOG(HARLEN_CLIENT, INFO) << "Initiating reconnect to Cluster node";
-    const int64_t now = clocks::monotonicSeconds();
-    // Two nodes may send it to and fro.
-    m_isMoving = now - std::exchange(m_lastMove, now) >= aMinute;
-    m_mustCheckIn = true;  // a passive agent has to report there, not tomorrow
-    m_session.disconnect();
-}
-
-void HarlenClientLogic::onConnectionEnded() {
-    if (std::exchange(m_isMoving, false)) {
-        if (m_isEnabled)
-            m_session.requestConnect();
-    } else if (clocks::monotonicSeconds() - m_connectedSince < aMinute) {
-        // The appliance lets it in and drops it, perhaps for another with the same key.
-        (isPassive(m_settings) ? m_passivePolicy : m_activePolicy).CalcReconnectTimestamp();
-    }
-}
-
-// What lets a passive agent connect before its time.
-bool HarlenClientLogic::haveChangesOccurred() {
-    const int64_t now = clocks::monotonicSeconds();
-    if (now <= m_nextChangeCheck)
-        return false;
-    m_nextChangeCheck = now + 300;
-    const bool haveInterfaces = haveInterfacesChanged();
-    return hasUserChanged() || haveInterfaces;
-}
-
-bool HarlenClientLogic::haveInterfacesChanged() {
-    LOG(HARLEN_CLIENT, DBG2) << "Checking NICs to see if they have changed";
-    const std::string before = m_settings.networkFingerprint();
-    const std::string now = computeNetworkFingerprint();
-    if (now == before) {
-        LOG(HARLEN_CLIENT, DBG2) << "NICs are unchanged.";
-        return false;
-    }
-    m_settings.setNetworkFingerprint(now);
-    if (before.empty())
-        return false;
-    LOG(HARLEN_CLIENT, NOTICE) << "Network interfaces have changed";
-    return true;
-}
-
-bool HarlenClientLogic::hasUserChanged() {
-    const std::string user = CEnvironment::GetUserName();
-    LOG(HARLEN_CLIENT, DBG2) << "Checking console user to see if has changed.  Current = [" << user
-                             << "]";
-    if (m_user == user) {
-        LOG(HARLEN_CLIENT, DBG2) << "No console user changed.";
-        return false;
-    }
-    if (m_user)
-        LOG(HARLEN_CLIENT, NOTICE)
-            << "Console user has changed from our previous value of [" << *m_user << "]";
-    else
-        LOG(HARLEN_CLIENT, NOTICE) << "Initializing to our current value for user";
-    m_user = user;
-    return true;
-}
-
 void HarlenClientLogic::onConnectionStatusChanged(HarlenClientState state) {
     TRACE(HARLEN_CLIENT, DBG1, "harlen::HarlenClientLogic::onConnectionStatusChanged");
-    const HarlenClientState before = std::exchange(m_state, state);
-    LOG(HARLEN_CLIENT, DBG1) << "Harlen client connection status -- " << toString(state);
     if (state == HarlenClientState::Connected) {
+        m_plan.connected({});
+        m_trouble.clear();
         m_stats.startAnew();
         if (m_settings.unharlOnAuthFailure())
             m_settings.setUnharlOnAuthFailure(false);
-        m_connectedSince = clocks::monotonicSeconds();
-        m_mustCheckIn = false;
         keepContact();
-    } else if (state == HarlenClientState::Disconnected) {
-        if (before == HarlenClientState::Connected)
-            onConnectionEnded();
-        else
-            onAttemptFailed();
-        if (m_session.isApplianceBusy())
-            m_activePolicy.SlowDown(3600);
     }
+    tellState(state);
+    proceed();
+}
 
+void HarlenClientLogic::tellState(HarlenClientState state) {
+    LOG(HARLEN_CLIENT, DBG1) << "Harlen client connection status -- " << toString(state);
     try {
         m_process.onConnectionStateChanged(state);
     } catch (const std::exception& error) {
         LOG(HARLEN_CLIENT, ERROR) << "exception in Process onConnectionStatusChange -- "
                                   << error.what();
-    }
-
-    if (m_checkIn && state == HarlenClientState::Connected) {
-        m_checkIn = true;
-    } else if (m_checkIn && state == HarlenClientState::Disconnected) {
-        LOG(HARLEN_CLIENT, INFO) << "Reporting checkin result";
-        finishCheckIn(*m_checkIn ? CheckInResult::Succeeded : CheckInResult::Failed);
     }
 }
 
@@ -326,12 +241,12 @@ void HarlenClientLogic::checkIn() {
             << "Ignoring check in request since we are not in passive mode.";
         return;
     }
-    m_checkIn = false;
+    m_isCheckingIn = true;
     setEnabled();
 }
 
 void HarlenClientLogic::finishCheckIn(CheckInResult result) {
-    m_checkIn.reset();
+    m_isCheckingIn = false;
     m_process.onCheckInFinished(result);
 }
 
@@ -341,42 +256,16 @@ void HarlenClientLogic::onConfigChanged(const wire::HarlenClientConfig& config) 
     TRACE(HARLEN_CLIENT, DBG1, "harlen::HarlenClientLogic::onConfigChanged");
     LOG(HARLEN_CLIENT, NOTICE) << "Writing new configuration: ["
                                << dato::ar::archiveToString(config) << "]";
-    configurePolicies(config);
     storeConfig(config);
-    if (m_checkIn && config.connectionType.isSet() &&
+    if (m_isCheckingIn && config.connectionType.isSet() &&
         *config.connectionType == HarlenClientConnectionType::Active)
         finishCheckIn(CheckInResult::NowActive);
 
-    const bool isClusterNew = m_cluster.configure(config);
-    if (m_cluster.isThresholdExceeded() && isAnotherNodeKnown()) {
-        LOG(HARLEN_CLIENT, DBG1) << "Server connection threshold exceeded. Reconnecting.";
-        reconnectToCluster();
-    } else if (isClusterNew) {
-        LOG(HARLEN_CLIENT, INFO) << "Cluster nodes updated";
-        if (!m_cluster.isGoodChoice(m_session.currentHost())) {
-            LOG(HARLEN_CLIENT, INFO) << "Cluster nodes updated make reconnect";
-            reconnectToCluster();
-        }
-    }
+    if (storeCluster(m_settings, config))
+        m_plan.setAppliances(drawAppliances(m_settings, m_plan.host()), {});
+    m_plan.configure(config, {});
     m_process.onConfigApplied();
-}
-
-void HarlenClientLogic::configurePolicies(const wire::HarlenClientConfig& config) {
-    if (!config.minimumReconnectDelay.isSet() || !config.serverConnectionsPerSecond.isSet() ||
-        !config.droneRespawnInterval.isSet() || !config.proxyDetectInterval.isSet())
-        return;
-    const auto configure = [&](CClientConnector& policy,
-                               const dato::mo::Attribute<uint64_t>& clientCount) {
-        if (clientCount.isSet())
-            policy.Configure({.clientCount = *clientCount,
-                              .minReconnectDelay = *config.minimumReconnectDelay,
-                              .connectionsPerSecond = *config.serverConnectionsPerSecond,
-                              .respawnInterval = *config.droneRespawnInterval,
-                              .proxyDetectInterval = *config.proxyDetectInterval,
-                              .nodesCount = std::max<uint64_t>(config.clusterNodes->size(), 1)});
-    };
-    configure(m_passivePolicy, config.totalHarlenClientCount);
-    configure(m_activePolicy, config.activeHarlenClientCount);
+    proceed();
 }
 
 void HarlenClientLogic::storeConfig(const wire::HarlenClientConfig& config) {
@@ -417,7 +306,8 @@ void HarlenClientLogic::informServerOfRemoval() {
         m_session.requestUnharlToServer();
     } else if (!std::exchange(m_isInformingServer, true)) {
         LOG(HARLEN_CLIENT, INFO) << "Attempting to connect to inform server of uninstall.";
-        async_connect();
+        m_plan.ask();
+        proceed();
     } else {
         LOG(HARLEN_CLIENT, INFO) << "Connection attempt to unharl appeared to fail, so we're "
                                     "uninstalling anyway.";
@@ -426,11 +316,9 @@ void HarlenClientLogic::informServerOfRemoval() {
     }
 }
 
-// An event of its own, as it may end the service by an exception.
 void HarlenClientLogic::unharl(const std::string& reason) {
     TRACE(HARLEN_CLIENT, DBG1, "harlen::HarlenClientLogic::onProcessShouldUnharl");
-    m_process.eventContext().getCallDelegator().defer(
-        [&process = m_process, reason] { process.unharl(reason); });
+    m_process.unharl(reason);
 }
 
 }  // namespace harlen

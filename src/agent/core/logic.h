@@ -1,26 +1,25 @@
 #pragma once
 
-#include <cstdint>
 #include <memory>
-#include <optional>
 #include <string>
-#include <vector>
 
 #include "agent/common/logic_interface.h"
-#include "agent/core/client_connector.h"
-#include "agent/core/cluster.h"
+#include "agent/core/connection_plan.h"
 #include "agent/core/last_contact.h"
 #include "agent/core/proxy_search.h"
 #include "agent/core/stats_exchange.h"
+#include "agent/core/surroundings.h"
+#include "agent/core/trouble.h"
 #include "agent/session/protocol_thread.h"
 
 namespace harlen {
 
-// Decides when the agent connects to its appliance, and does what the appliance says.
+// Keeps the agent's connection to its appliance, and does what the appliance says.
 //
 // An active agent stays connected. A passive one checks in once a day, and when the machine's
-// network or user has changed. Either goes on until it is disabled, or removed: by the appliance,
-// by somebody at the machine, or because it hasn't been connected for half a year and can't be.
+// network or user has changed; connection_plan.h decides when. Either goes on until it is disabled,
+// or removed: by the appliance, by somebody at the machine, or because it hasn't been connected for
+// half a year and can't be.
 //
 // How a removal comes about, by files. One that the agent decides on:
 //
@@ -49,7 +48,7 @@ public:
     // the first time.
     void housekeeping(const HarlenClientSettings& now);
 
-    bool isEnabled() const { return m_isEnabled; }
+    bool isEnabled() const { return m_plan.isEnabled(); }
     void setEnabled();
     void setDisabled();
     static bool isEnableActionAvailable(const HarlenClientSettings& settings);
@@ -61,16 +60,12 @@ public:
     // From then on it only waits for its removal, also after a restart.
     bool hasTakenLeave() const;
 
-    bool isConnected() const { return m_state == HarlenClientState::Connected; }
+    bool isConnected() const { return m_plan.isConnected(); }
     HarlenClientProtocolThread& session() { return m_session; }
     StatsExchange& stats() { return m_stats; }
 
     HarlenClientProcessInterface& processInterface() override { return m_process; }
     HarlenClientSettings& settings() override { return m_settings; }
-    std::vector<std::string> getClusterNodesAddresses() const override {
-        return m_cluster.addresses();
-    }
-    bool isConnectionThresholdExceeded() const override { return m_cluster.isThresholdExceeded(); }
 
 private:
     using CheckInResult = HarlenClientProcessInterface::CheckInResult;
@@ -79,24 +74,16 @@ private:
     void listen(Signal& signal, Slot slot);
 
     void onConnectionStatusChanged(HarlenClientState state);
+    void tellState(HarlenClientState state);
+    void onConnectionEnded(const ConnectionEnd& end);
+    void onAttemptFailed(const ConnectionEnd& end);
     void onConfigChanged(const wire::HarlenClientConfig& config);
     void storeConfig(const wire::HarlenClientConfig& config);
-    void configurePolicies(const wire::HarlenClientConfig& config);
 
     void makeSystemId();
     void keepContact();
-
-    void connectWhenDue(const HarlenClientSettings& now);
-    void consult(CClientConnector& policy, const HarlenClientSettings& now);
-    void onConnectionEnded();
-    bool isCheckInDue() const;
-    bool haveChangesOccurred();
-    bool haveInterfacesChanged();
-    bool hasUserChanged();
-    void async_connect();
-    void onAttemptFailed();
-    bool isAnotherNodeKnown() const;
-    void reconnectToCluster();
+    void lookAround(const HarlenClientSettings& now);
+    void proceed();
 
     void informServerOfRemoval();
     void unharl(const std::string& reason);
@@ -104,26 +91,15 @@ private:
 
     HarlenClientProcessInterface& m_process;
     HarlenClientSettings& m_settings;
-    CClientConnector m_activePolicy;
-    CClientConnector m_passivePolicy;
+    ConnectionPlan m_plan;
+    Surroundings m_surroundings;
     ProxySearch m_proxySearch;
-    Cluster m_cluster;
     LastContact m_lastContact;
+    Trouble m_trouble;
 
-    bool m_isEnabled = true;
-    HarlenClientState m_state = HarlenClientState::Disconnected;
-    std::optional<bool> m_checkIn;  // while there is one: whether it has connected
+    bool m_isCheckingIn = false;  // on request
     bool m_hasSystemId = false;
     bool m_isInformingServer = false;  // that the agent is to be removed
-
-    // Monotonic seconds
-    int64_t m_connectedSince = 0;
-    int64_t m_lastMove = -60;  // to another node of the cluster
-    int64_t m_nextChangeCheck;
-
-    bool m_isMoving = false;     // and connects there at once
-    bool m_mustCheckIn = false;  // before the next regular time
-    std::optional<std::string> m_user;
 
     std::unique_ptr<ev::Timer> m_heartbeatTimer;
     HarlenClientProtocolThread m_session;

@@ -81,11 +81,23 @@ TEST_F(Logic, staysConnectedWhileItIsActive) {
 
     m_appliance.tell({"close"});
     EXPECT_EQ(m_process.next(), "onConnectionStateChanged disconnected");
-    housekeeping();
-    EXPECT_EQ(nextNow(), "") << "the appliance has others, too";
-    host::shiftClocks(60s, 60s);
+    host::shiftClocks(10s, 10s);
     housekeeping();
     expectConnection();
+}
+
+TEST_F(Logic, saysWhyItIsntConnected) {
+    m_appliance.once("thinHarlenAuthenticate", {"send thinHarlenAuthenticateFailure reason=no"});
+    start();
+    EXPECT_EQ(m_process.next(), "onConnectionStateChanged connecting");
+    EXPECT_EQ(m_process.next(), "onConnectionStateChanged disconnected");
+    EXPECT_EQ(nextNow(), "");
+    const std::string trouble = m_appliance.host() + ": the appliance refuses the agent's key: no";
+    EXPECT_EQ(m_settings.trouble(), trouble);
+    m_settings.setReconnectNow(true);
+    housekeeping();
+    expectConnection();
+    EXPECT_EQ(m_settings.trouble(), "");
 }
 
 TEST_F(Logic, isGoneWhenItHasTriedLongEnoughToComeBack) {
@@ -136,7 +148,6 @@ TEST_F(Logic, staysWhenOnlyTheDateKeepsItFromItsAppliance) {
     EXPECT_EQ(m_settings.secondsInVain(), 0);
 
     onQueue([this] { m_logic.reset(); });
-    m_settings.db().deleteSection("ActiveReconnect");
     m_site.trust({});
     EXPECT_EQ(attempt(), "unharl ");
 }
@@ -179,6 +190,7 @@ TEST_F(Logic, looksForProxiesAndStartsAfreshAfterAWhile) {
     start();
     EXPECT_EQ(m_process.next(), "onConnectionStateChanged connecting");
     EXPECT_EQ(m_process.next(), "onConnectionStateChanged disconnected");
+    housekeeping();
     host::shiftClocks(24h, 24h);
     housekeeping();
     m_appliance.wait("/np");
@@ -215,7 +227,7 @@ TEST_F(Logic, tellsHowACheckInWent) {
     onQueue([this] { m_logic->checkIn(); });
     m_appliance.tell({"close"});
     EXPECT_EQ(m_process.next(), "onConnectionStateChanged disconnected");
-    EXPECT_EQ(nextNow(), "") << "an active agent doesn't check in";
+    EXPECT_FALSE(nextNow().starts_with("onCheckIn")) << "an active agent doesn't";
 }
 
 TEST_F(Logic, saysWhyItLeavesWhenItIsDisabled) {
@@ -275,63 +287,20 @@ TEST_F(Logic, isRemovedWithoutAWordWhenTheApplianceIsSilent) {
     EXPECT_EQ(m_settings.externalUninstallState(), harlen::Removal::ServerInformed);
 }
 
-TEST_F(Logic, comesLessOftenWhenTheApplianceHasTooMuchToDo) {
-    const auto period = [this](int seconds) {
-        AConfigDB& db = m_settings.db();
-        return db.getInt("reconnect_timestamp", 1, "ActiveReconnect") % seconds == 0;
-    };
-    m_settings.db().setValue("reconnect_epoch", "0", "ActiveReconnect");
-    m_appliance.on("upgrade", {"answer 429"});
-    start();
-    EXPECT_TRUE(period(33));
-    EXPECT_EQ(m_process.next(), "onConnectionStateChanged connecting");
-    EXPECT_EQ(m_process.next(), "onConnectionStateChanged disconnected");
-    EXPECT_TRUE(period(66));
-}
-
 TEST_F(Logic, goesToAnotherNodeWhenThisOneIsFull) {
-    const auto configure = [this](const std::string& counts) {
-        m_appliance.tell(
-            {"send thinHarlenConfigUpdate 'configuration=ics=1;ahc=1;mrd=1;acs=1;"
-             "rpi=1440;pdi=1440;" +
-             counts + "'"});
-        EXPECT_EQ(m_process.next(), "onConfigApplied");
-    };
-    m_settings.db().setValue("client_count", "1000000000", "ActiveReconnect");
-    start();
-    expectConnection();
-    configure("sct=120;scc=100");
-    configure("sct=100;scc=120");
-    m_appliance.tell({"send thinControlPing time=1"});
-    m_appliance.wait("thinControlPong");
-    EXPECT_EQ(nextNow(), "") << "there is no other";
-
     m_site.set("HOSTS", m_appliance.host() + "//" + otherName());
-    configure("sct=100;scc=121");
-    EXPECT_EQ(m_process.next(), "onConnectionStateChanged disconnected");
-    expectConnection();
-
-    configure("ahc=1000000000;sct=100;scc=121");
-    EXPECT_EQ(m_process.next(), "onConnectionStateChanged disconnected");
-    housekeeping();
-    EXPECT_EQ(nextNow(), "") << "it is sent to and fro";
-    host::shiftClocks(1h, 1h);
-    housekeeping();
-    expectConnection();
-}
-
-TEST_F(Logic, checksInAtAnotherNodeWhenThisOneIsFull) {
-    m_site.set("HOSTS", m_appliance.host() + "//" + otherName());
-    m_settings.setConnectionType(HarlenClientConnectionType::Passive);
-    m_appliance.once("thinHarlenAuthenticate",
-                     {"send thinHarlenAuthenticateSuccess key= updateToken=TOKEN",
-                      "send thinHarlenConfigUpdate 'configuration=ct=2;ics=1;thc=1;mrd=1;acs=1;"
-                      "rpi=1440;pdi=1440;sct=100;scc=120'"});
-    start();
-    expectConnection();
-    EXPECT_EQ(m_process.next(), "onConnectionStateChanged disconnected");
-    housekeeping();
-    expectConnection();
+    for (const std::string type : {"1", "2"}) {
+        m_appliance.once(
+            "thinHarlenAuthenticate",
+            {"send thinHarlenAuthenticateSuccess key= updateToken=TOKEN",
+             "send thinHarlenConfigUpdate 'configuration=ics=1;sct=100;scc=120;ct=" + type + "'"});
+        start();
+        expectConnection();
+        EXPECT_EQ(m_process.next(), "onConnectionStateChanged disconnected");
+        expectConnection();
+        EXPECT_EQ(m_settings.lastConnectedNode(), otherName());
+        onQueue([this] { m_logic.reset(); });
+    }
 }
 
 // A process that fails at everything.
@@ -339,7 +308,10 @@ class Failing : public harlen::TestAgent {
 public:
     using TestAgent::TestAgent;
 
-    void unharl(const std::string&) override { fail("removed"); }
+    void unharl(const std::string&) override {
+        note("removed");
+        throw ev::ExitException(0, "removed");
+    }
     void onConnectionStateChanged(HarlenClientState) override { fail("state"); }
     void onConfigApplied() override { fail("config"); }
     void spawnSession(const wire::SpawnHarlenClientSupportSessionDetails&) override {
@@ -354,7 +326,7 @@ private:
 };
 
 TEST_F(Logic, endsTheServiceOnlyToBeRemoved) {
-    const tavlo::Capture log(tavlo::Category::UTIL, tavlo::Level::ERROR);
+    const tavlo::Capture log(tavlo::Category::UTIL, tavlo::Level::NOTICE);
     {
         Failing process(m_machine);
         process.settings().db().setValue("cluster_nodes", "damaged");
@@ -366,12 +338,12 @@ TEST_F(Logic, endsTheServiceOnlyToBeRemoved) {
         for (const char* what : {"state", "config", "session"})
             EXPECT_EQ(process.next(), what);
         process.eventContext().settle();
-        EXPECT_FALSE(log.contains("exception"));
+        EXPECT_FALSE(log.contains("xception"));
 
         events.eventUnharl.emit("");
         EXPECT_EQ(process.next(), "removed");
     }
-    EXPECT_TRUE(log.contains("exception in thread 'context': removed"));
+    EXPECT_TRUE(log.contains("ExitException -- (0) removed"));
 }
 
 }  // namespace

@@ -3,20 +3,37 @@
 #include "log/log.h"
 
 namespace harlen {
+namespace {
 
-void ProxySearch::start(bool isForUser) {
+constexpr int limit = 60;  // seconds
+
+}  // namespace
+
+void ProxySearch::start(const CConnectionFactory::Hosts& hosts) {
+    start([this, hosts] { return m_factory.findHost(hosts, limit); });
+}
+
+void ProxySearch::startForUser() {
+    start([this] {
+        m_factory.detectProxy(limit, true);
+        return std::string();
+    });
+}
+
+void ProxySearch::start(std::function<std::string()> search) {
     if (isRunning())
         return;
     m_thread.wait();  // the thread before may not have quite ended
     m_isDone = false;
-    m_thread.start("proxy-detect", [this, isForUser] {
+    m_thread.start("proxy-detect", [this, search = std::move(search)] {
+        std::string host;
         try {
-            m_factory.detectProxy(60, isForUser);
+            host = search();
         } catch (const std::exception& error) {
             LOG(HARLEN_CLIENT, ERROR) << "exception detecting proxy settings: " << error.what();
         }
         m_isDone = true;
-        eventFinished.emit();
+        eventFinished.emit(host);
     });
 }
 

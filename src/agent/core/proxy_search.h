@@ -1,6 +1,8 @@
 #pragma once
 
 #include <atomic>
+#include <functional>
+#include <string>
 
 #include "net/fennor_connection_factory.h"
 #include "runtime/signals.h"
@@ -15,14 +17,19 @@ public:
     // The factory has to outlive it.
     explicit ProxySearch(CFennorConnectionFactory& factory) : m_factory(factory) {}
 
-    // Does nothing while a search is under way. One that a user has asked for also looks in the
-    // settings of the user at the console, who may be asked for passwords.
-    void start(bool isForUser);
+    // Both do nothing while a search is under way. The first looks for a way to any of the hosts.
+    void start(const CConnectionFactory::Hosts& hosts);
+    // This one also looks in the settings of the user at the console, who may be asked for
+    // passwords.
+    void startForUser();
     bool isRunning() const { return m_thread.isRunning() && !m_isDone; }
 
-    signals::signal<> eventFinished;  // on the search's thread
+    // On the search's thread, with the host that was the first to answer, if that is known.
+    signals::signal<std::string> eventFinished;
 
 private:
+    void start(std::function<std::string()> search);
+
     CFennorConnectionFactory& m_factory;
     std::atomic<bool> m_isDone = false;
     CThread m_thread;  // last

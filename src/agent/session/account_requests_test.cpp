@@ -140,7 +140,7 @@ TEST_F(Rotation, stopsWhenNobodyCanBeTold) {
 TEST_F(Rotation, isAnsweredWhenTheAgentEnds) {
     std::optional<harlen::HarlenClientProtocolThread> session(m_agent);
     session->start();
-    session->requestConnect();
+    session->requestConnect(m_appliance.host());
     m_appliance.wait("thinHarlenAuthenticate");
     constexpr int count = 100;
     begin(count);

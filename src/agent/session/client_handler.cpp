@@ -9,7 +9,6 @@
 #include "laspio/connection.h"
 #include "laspio/socket_event_loop.h"
 #include "platform/environment.h"
-#include "socket/wake_on_lan.h"
 #include "text/escaped_text.h"
 #include "text/strings.h"
 #include "wire/session_start_info.h"
@@ -61,13 +60,16 @@ std::string withManualProxy(const std::string& startInfo, CConnectionFactory& fa
 }  // namespace
 
 ThinHarlenClientHandler::ThinHarlenClientHandler(HarlenClientLogicInterface& logic,
-                                                 HarlenClientEvents& events, Worker& wakeups)
+                                                 HarlenClientEvents& events, Wakeups& wakeups,
+                                                 SessionResult& result)
     : ThinMessageProtocolHandler(60'000),
       m_logic(logic),
       m_events(events),
       m_wakeups(wakeups),
+      m_result(result),
       m_settings(logic.settings()) {
     m_config.connectionType.set(HarlenClientConnectionType::Active);
+    m_result.trouble = "the connection ends before the appliance has answered the log-in";
 }
 
 ThinHarlenClientHandler::~ThinHarlenClientHandler() {
@@ -88,6 +90,8 @@ void ThinHarlenClientHandler::onStart(laspio::Stream& stream) {
     });
     m_session.sendRequested.connect(&m_slots,
                                     [this](const auto& message) { writeMessage(message); });
+
+    m_session.quitReceived.connect(&m_slots, [this] { m_result.isQuit = true; });
 
     m_pingTimer = createTimer();
     m_pingTimer->setName("ping");
@@ -182,6 +186,7 @@ void ThinHarlenClientHandler::onAuthenticateSuccess(const std::string& key,
         m_session.harlen.sendUnharl("");
         m_settings.setExternalUninstallState(Removal::ServerInformed);
     }
+    m_result.loginTime = clocks::monotonicSeconds();
     m_events.eventConnectionState.emit(HarlenClientState::Connected);
 } catch (const std::exception& error) {
     // The appliance would count on an agent that doesn't know it is connected.
@@ -190,9 +195,9 @@ void ThinHarlenClientHandler::onAuthenticateSuccess(const std::string& key,
 }
 
 void ThinHarlenClientHandler::onAuthenticateFailure(const std::string& reason) {
+    m_result.isRefused = true;
+    m_result.trouble = "the appliance refuses the agent's key: " + reason;
     closeConnection();  // first, since the settings may be out of reach
-    LOG(HARLEN_CLIENT, WARNING) << "Failed to authenticate using key ["
-                                << masked(m_settings.authKey()) << "] with reason " << reason;
     if (m_settings.unharlOnAuthFailure())
         onUnharl(reason);
 }
@@ -200,6 +205,7 @@ void ThinHarlenClientHandler::onAuthenticateFailure(const std::string& reason) {
 void ThinHarlenClientHandler::onUnharl(const std::string& reason) {
     LOG(HARLEN_CLIENT, INFO) << "Unharlning client from server with reason: " << reason;
     m_events.eventUnharl.emit("");
+    m_result.isDone = true;
     closeConnection();
 }
 
@@ -237,23 +243,13 @@ void ThinHarlenClientHandler::onConfigUpdate(const std::string& text) {
 void ThinHarlenClientHandler::onBroadcastWakeup(const std::string& addresses,
                                                 const std::string& password) {
     TRACE(HARLEN_CLIENT, DBG1, "harlen::ThinHarlenClientHandler::onBroadcastWakeup");
-    constexpr size_t mostCards = 10'000;
-    constexpr int mostLists = 10;
     std::vector<net::Bytes> cards;
     for (const std::string& text : escapedTextToVector(addresses)) {
         net::Bytes address;
         if (net::parseMacAddress(text, address) && address.size() == 6)
             cards.push_back(address);
     }
-    if (cards.size() > mostCards) {
-        LOG(HARLEN_CLIENT, WARNING)
-            << "Waking only " << mostCards << " of " << cards.size() << " machines";
-        cards.resize(mostCards);
-    }
-    if (!m_wakeups.perform(
-            [cards = std::move(cards), password] { net::sendWakeupMessage(cards, password); },
-            mostLists))
-        LOG(HARLEN_CLIENT, WARNING) << "Too many machines are being woken already";
+    m_wakeups.wake(std::move(cards), password);
 }
 
 void ThinHarlenClientHandler::onDeliverEndpointJob(const std::string& job) {
@@ -283,19 +279,24 @@ void ThinHarlenClientHandler::onDisconnect() {
 
 // The appliance has to learn which accounts have the new passwords that it gave them.
 void ThinHarlenClientHandler::leave() {
+    m_result.isDone = true;
     m_accounts->afterwards([this] { closeConnection(); });
 }
 
-// A passive agent soon leaves an appliance that is silent, unless that waits for an answer.
-void ThinHarlenClientHandler::limitSilence() {
-    if (isPassive())
-        setStreamReadTimeout(m_accounts->isWorking() ? m_pingPeriod + 30'000 : 10'000);
+// After how many seconds a silent appliance is left.
+int ThinHarlenClientHandler::patience() const {
+    if (m_isFarewellSent)
+        return 5;  // which it has to say something more
+    if (isPassive() && !m_accounts->isWorking())
+        return 10;
+    return m_pingInterval;
 }
 
 void ThinHarlenClientHandler::onSendUnharlToServer() {
     TRACE(HARLEN_CLIENT, DBG1, "harlen::ThinHarlenClientHandler::onSendUnharlToServer");
     m_session.harlen.sendUnharl("");
-    setStreamReadTimeout(5000);  // the appliance has that long to say something more
+    m_result.isDone = m_isFarewellSent = true;
+    limitSilence();
 }
 
 void ThinHarlenClientHandler::onUpgradeStatusChanged(HarlenClientUpgradeStatus status) {
@@ -307,12 +308,11 @@ void ThinHarlenClientHandler::onUpgradeStatusChanged(HarlenClientUpgradeStatus s
 void ThinHarlenClientHandler::setPingInterval(uint64_t seconds) {
     TRACE(HARLEN_CLIENT, DBG1, "harlen::ThinHarlenClientHandler::setPingInterval");
     const int interval = int(std::clamp<uint64_t>(seconds, 30, longestTimer));
-    const int period = 1000 * (interval - std::min(interval / 2, 30));
-    if (period == m_pingPeriod)
+    if (interval == m_pingInterval)
         return;
-    m_pingPeriod = period;
-    m_pingTimer->restart(period);
-    setStreamReadTimeout(1000 * interval);
+    m_pingInterval = interval;
+    m_pingTimer->restart(1000 * (interval - std::min(interval / 2, 30)));
+    limitSilence();
     m_session.sendPing();
 }
 

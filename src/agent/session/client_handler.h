@@ -2,16 +2,27 @@
 
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <string>
 
 #include "agent/common/events.h"
 #include "agent/common/logic_interface.h"
 #include "agent/session/account_requests.h"
 #include "agent/session/thin_session.h"
-#include "runtime/worker.h"
+#include "agent/session/wakeups.h"
 #include "thin/message_handler.h"
 
 namespace harlen {
+
+// What came of a connection.
+struct SessionResult {
+    std::optional<int64_t> loginTime;  // monotonic seconds; none: the appliance didn't let it in
+    bool isRefused = false;            // for that it is there
+    std::string trouble;               // why not, in words
+    bool isDone = false;               // the agent has left
+    bool isSilent = false;             // the appliance has said nothing for too long
+    bool isQuit = false;               // the appliance has left
+};
 
 // The agent on one connection to the appliance: logs in, keeps the connection alive, does what the
 // appliance says and tells it what the agent has to say.
@@ -23,13 +34,13 @@ class ThinHarlenClientHandler : public ThinMessageProtocolHandler {
 public:
     // All have to outlive it. `wakeups` goes on waking machines when the connection has ended.
     ThinHarlenClientHandler(HarlenClientLogicInterface& logic, HarlenClientEvents& events,
-                            Worker& wakeups);
+                            Wakeups& wakeups, SessionResult& result);
     ~ThinHarlenClientHandler() override;
 
     void onStart(laspio::Stream& stream) override;
     void onTimeout() override {
-        if (!isPassive())  // for which it is the usual end
-            m_events.eventTimeout.emit();
+        m_result.isSilent = true;
+        m_result.isDone |= isPassive();  // for which it is the usual end
     }
 
 private:
@@ -57,7 +68,8 @@ private:
     void onUpgradeStatusChanged(HarlenClientUpgradeStatus status);
 
     void leave();
-    void limitSilence();
+    int patience() const;
+    void limitSilence() { setStreamReadTimeout(1000 * int64_t(patience())); }
     void setPingInterval(uint64_t seconds);
     void notifyUpgradeStatus();
     bool isPassive() const {
@@ -66,13 +78,15 @@ private:
 
     HarlenClientLogicInterface& m_logic;
     HarlenClientEvents& m_events;
-    Worker& m_wakeups;
+    Wakeups& m_wakeups;
+    SessionResult& m_result;
     HarlenClientSettings& m_settings;
     ThinHarlenClientSession m_session;
     wire::HarlenClientConfig m_config;  // as all updates together have it
     std::unique_ptr<laspio::SELTimer> m_loginTimer;
     std::unique_ptr<laspio::SELTimer> m_pingTimer;
-    int m_pingPeriod = 0;  // milliseconds
+    int m_pingInterval = 0;  // seconds
+    bool m_isFarewellSent = false;
     std::unique_ptr<laspio::SELTimer> m_upgradeDelayTimer;
     HarlenClientUpgradeStatus m_upgradeStatus = HarlenClientUpgradeStatus::None;
     std::unique_ptr<AccountRequests> m_accounts;  // once the appliance has accepted the login

@@ -28,7 +28,7 @@ TEST_F(ClientHandler, tellsItsDeploymentUntilTheApplianceHasAcceptedIt) {
                       "send thinHarlenRequestStatsUpdate"});
 
     const json deployment = {{"name", "Lab 7"}, {"maxOfflineSecs", 300}};
-    m_session.requestConnect();
+    m_session.requestConnect(m_appliance.host());
     EXPECT_EQ(m_appliance.wait("thinHarlenAuthenticate")["deployment"], deployment);
     EXPECT_EQ(m_agent.next(), "connecting");
     EXPECT_EQ(m_agent.next(), "disconnected");
@@ -69,7 +69,7 @@ TEST_F(ClientHandler, logsInWithWhatItCanRead) {
 
 TEST_F(ClientHandler, leavesAnApplianceWhoseAnswerItCantTake) {
     m_appliance.once("thinHarlenAuthenticate", {});
-    m_session.requestConnect();
+    m_session.requestConnect(m_appliance.host());
     EXPECT_EQ(m_agent.next(), "connecting");
     m_appliance.wait("thinHarlenAuthenticate");
 
@@ -83,7 +83,7 @@ TEST_F(ClientHandler, leavesAnApplianceWhoseAnswerItCantTake) {
 
 TEST_F(ClientHandler, doesntWaitForEverToBeAccepted) {
     m_appliance.once("thinHarlenAuthenticate", {});
-    m_session.requestConnect();
+    m_session.requestConnect(m_appliance.host());
     EXPECT_EQ(m_agent.next(), "connecting");
     m_appliance.wait("thinHarlenAuthenticate");
     for (int i = 0; i < 15; ++i) {
@@ -197,7 +197,7 @@ TEST_F(ClientHandler, saysGoodbyeWhenItIsUninstalled) {
 TEST_F(ClientHandler, isRemovedByARefusalIfTheInstallationWantsThat) {
     m_agent.settings().setUnharlOnAuthFailure(true);
     m_appliance.once("thinHarlenAuthenticate", {"send thinHarlenAuthenticateFailure reason=no"});
-    m_session.requestConnect();
+    m_session.requestConnect(m_appliance.host());
     EXPECT_EQ(m_agent.next(), "connecting");
     EXPECT_EQ(m_agent.next(), "unharl");
     EXPECT_EQ(m_agent.next(), "disconnected");

@@ -3,23 +3,32 @@
 #include <algorithm>
 #include <stop_token>
 
-#include "agent/session/client_handler.h"
+#include "host/network.h"
 #include "laspio/connection.h"
+#include "socket/address.h"
 
 using namespace std::chrono_literals;
 
 namespace harlen {
+namespace {
+
+// Whether the machine still has it.
+bool isOwnAddress(const std::string& address) {
+    const auto interfaces = host::interfaces();
+    return !interfaces || std::ranges::any_of(*interfaces, [&](const host::Interface& interface) {
+        return std::ranges::any_of(interface.addresses, [&](const auto& own) {
+            return net::addressBytesToString(own.first) == address;
+        });
+    });
+}
+
+}  // namespace
 
 HarlenClientProtocolThread::HarlenClientProtocolThread(HarlenClientLogicInterface& logic)
     : m_logic(logic) {
     m_events.eventConnectionState.connect(&m_slots, [this](HarlenClientState state) {
         if (state == HarlenClientState::Connected)
-            m_loginTime = clocks::monotonicSeconds();
-    });
-    m_events.eventTimeout.connect(&m_slots, [this] {
-        constexpr int64_t soon = 300;
-        if (m_loginTime && clocks::monotonicSeconds() - *m_loginTime < soon)
-            m_loginTime.reset();
+            m_mute.reset();
     });
     m_events.eventUpgradeRequested.connect(
         &m_slots, [this](const std::string& name, bool reset) { onUpgradeRequested(name, reset); });
@@ -32,9 +41,9 @@ void HarlenClientProtocolThread::start() {
         m_thread.start("hc_cxn", [this] { run(); });
 }
 
-void HarlenClientProtocolThread::requestConnect() {
+void HarlenClientProtocolThread::requestConnect(const std::string& host, bool isRepeated) {
     const std::lock_guard lock(m_mutex);
-    m_isConnectRequested = true;
+    m_request = {host, isRepeated};
     m_requested.notify_all();
 }
 
@@ -65,108 +74,112 @@ bool HarlenClientProtocolThread::checkRequestAllowed(const char* name) const {
     return false;
 }
 
-std::string HarlenClientProtocolThread::currentHost() const {
-    const std::lock_guard lock(m_mutex);
-    return m_connectedHost;
-}
-
 void HarlenClientProtocolThread::run() {
-    std::vector<std::string> hosts;
-    size_t next = 0;
-    while (waitForRequest()) {
-        if (auto present = applianceHosts(); present != hosts) {
-            hosts = std::move(present);
-            next = 0;
-        }
-        if (hosts.empty()) {
-            interruptibleSleep(1s);  // the request stays until there is one
-            continue;
-        }
-
-        m_loginTime.reset();
+    while (const auto request = waitForRequest()) {
         m_events.eventConnectionState.emit(HarlenClientState::Connecting);
+        if (request->isRepeated)
+            m_mute.emplace(std::vector{tavlo::Category::NONE, tavlo::Category::SOCK,
+                                       tavlo::Category::SOCK_HTTP, tavlo::Category::SOCK_PROXY,
+                                       tavlo::Category::SOCK_RESOLV, tavlo::Category::LASPIO,
+                                       tavlo::Category::HARLEN_PROTOCOL});
+        ConnectionEnd end;
         try {
-            serve(hosts[next]);
+            end = serve(request->host);
         } catch (const std::exception& error) {
             LOG(HARLEN_CLIENT, ERROR)
                 << "caught exception in connection thread -- ignoring -- " << error.what();
         }
-        if (!m_loginTime || m_logic.isConnectionThresholdExceeded())
-            next = (next + 1) % hosts.size();
-        {
-            const std::lock_guard lock(m_mutex);
-            m_isConnectRequested = false;
-        }
-        m_events.eventConnectionState.emit(HarlenClientState::Disconnected);
+        m_mute.reset();
+        m_events.eventConnectionEnded.emit(end);
     }
 }
 
-// False when the thread is to end.
-bool HarlenClientProtocolThread::waitForRequest() {
+// None when the thread is to end.
+std::optional<HarlenClientProtocolThread::Request> HarlenClientProtocolThread::waitForRequest() {
     std::unique_lock lock(m_mutex);
-    return AThread::waitFor(m_requested, lock, {{}}, [this] { return m_isConnectRequested; }) ==
-           host::Error::None;
+    if (AThread::waitFor(m_requested, lock, {{}}, [this] { return m_request.has_value(); }))
+        return {};
+    return std::exchange(m_request, {});
 }
 
-std::vector<std::string> HarlenClientProtocolThread::applianceHosts() const {
-    std::vector<std::string> hosts = m_logic.getClusterNodesAddresses();
-    for (std::string& host : getSiteHosts()) {
-        if (!host.empty() && std::ranges::find(hosts, host) == hosts.end())
-            hosts.push_back(std::move(host));
-    }
-    return hosts;
-}
-
-std::unique_ptr<CTCPSocket> HarlenClientProtocolThread::connect(const std::string& host) {
+std::unique_ptr<CTCPSocket> HarlenClientProtocolThread::connect(const std::string& host,
+                                                                ConnectionEnd& end) {
     LOG(HARLEN_PROTOCOL, DBG1) << "Attempting connection to " << host;
     ConnectionResult result;
     try {
         result = m_logic.processInterface().connectionFactory().connectApp(
             {host}, "tolvane support desk harlen client full thin", {});
     } catch (const std::exception& error) {
-        LOG(HARLEN_CLIENT, ERROR) << "caught exception trying to create socket to appliance ["
-                                  << error.what() << "]";
+        result.trouble = host + ": " + error.what();
     }
-    m_isBusy = result.isBusy;
-    m_isDateWrong = result.isDateWrong;
-    std::unique_ptr<CTCPSocket> socket = std::move(result.socket);
-    if (!socket) {
-        LOG(HARLEN_CLIENT, ERROR) << "Could not connect to appliance";
-        return nullptr;
+    end.isBusy = result.isBusy;
+    end.isDateWrong = result.isDateWrong;
+    end.trouble = result.trouble;
+    if (const CTCPSocket* const socket = result.socket.get()) {
+        const std::string address = socket->getTargetAddress();
+        LOG(HARLEN_PROTOCOL, INFO)
+            << "Proxy connected to " << (address.empty() ? socket->getTargetHost() : address) << ":"
+            << socket->getTargetPort() << " via " << socket->getPeerAddress() << ":"
+            << socket->getPeerPort();
     }
-    const std::string address = socket->getTargetAddress();
-    LOG(HARLEN_CLIENT, INFO) << "Proxy connected to "
-                             << (address.empty() ? socket->getTargetHost() : address) << ":"
-                             << socket->getTargetPort() << " via " << socket->getPeerAddress()
-                             << ":" << socket->getPeerPort();
-    return socket;
+    return std::move(result.socket);
 }
 
-void HarlenClientProtocolThread::serve(const std::string& host) {
-    std::unique_ptr<CTCPSocket> socket = connect(host);
+ConnectionEnd HarlenClientProtocolThread::serve(const std::string& host) {
+    ConnectionEnd end;
+    std::unique_ptr<CTCPSocket> socket = connect(host, end);
     if (!socket)
-        return;
-    {
-        const std::lock_guard lock(m_mutex);
-        m_connectedHost = host;
-    }
+        return end;
     m_logic.settings().setLastConnectedNode(host);
 
-    const std::string peer = socket->getPeerAddress();
+    const Way way{.peer = socket->getPeerAddress(),
+                  .ownAddress = socket->getLocalAddress(),
+                  .isProxied = socket->getTargetHost() != socket->getRemoteHost() ||
+                               socket->getTargetPort() != socket->getRemotePort()};
+    SessionResult result;
     auto connection = std::make_unique<laspio::Connection>(
         std::make_unique<laspio::TCPStream>(std::move(socket)));
     connection->setName("HarlenClient");
     connection->addProtocolHandler(
-        std::make_unique<ThinHarlenClientHandler>(m_logic, m_events, m_wakeups));
+        std::make_unique<ThinHarlenClientHandler>(m_logic, m_events, m_wakeups, result));
     m_eventLoop.addConnection(std::move(connection));
     // As an event, since the loop forgets a stop() that comes before it runs.
     const std::stop_callback stopLoop(AThread::current().stopToken(), [this] {
         m_eventLoop.runnableContext().getQueue().enqueue([this] { leave(); });
     });
     m_eventLoop.run();
-    if (!m_loginTime && AThread::current().isStopRequested())
-        return;
-    m_logic.processInterface().connectionFactory().judgeConnection(host, peer, bool(m_loginTime));
+
+    if (!result.loginTime)
+        end.trouble = host + ": " + result.trouble;
+    end.isDone = result.isDone;
+    if (AThread::current().isStopRequested())
+        return end;
+    if (const auto wasUseful = judge(result, way)) {
+        end.wasUseless = !*wasUseful;
+        end.isAnotherWayNext = m_logic.processInterface().connectionFactory().judgeConnection(
+            host, way.peer, *wasUseful);
+    }
+    return end;
+}
+
+// Whether the appliance and the way to it were of use, where the connection tells.
+std::optional<bool> HarlenClientProtocolThread::judge(const SessionResult& result, const Way& way) {
+    constexpr int64_t aMinute = 60;
+    if (!result.loginTime)
+        return result.isRefused;
+    const int64_t now = clocks::monotonicSeconds(), duration = now - *result.loginTime;
+    if (result.isDone || result.isQuit || duration >= (result.isSilent ? 5 : 1) * aMinute)
+        return true;
+    if (result.isSilent && isOwnAddress(way.ownAddress))
+        return false;
+    if (!result.isSilent && !way.isProxied)
+        return {};
+    // Once may be chance, or our having come to another network.
+    if (way.peer == m_doubtfulPeer && now - m_doubtTime < 10 * aMinute)
+        return false;
+    m_doubtfulPeer = way.peer;
+    m_doubtTime = now;
+    return {};
 }
 
 void HarlenClientProtocolThread::onEndpointJobRequested(const std::string& job) {

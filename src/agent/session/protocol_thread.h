@@ -1,34 +1,32 @@
 #pragma once
 
-#include <atomic>
 #include <condition_variable>
 #include <memory>
 #include <mutex>
 #include <optional>
 #include <string>
-#include <vector>
 
 #include "agent/common/events.h"
 #include "agent/common/logic_interface.h"
+#include "agent/session/client_handler.h"
 #include "agent/update/upgrade_thread.h"
 #include "laspio/socket_event_loop.h"
+#include "log/config.h"
 #include "runtime/thread.h"
-#include "runtime/worker.h"
 
 namespace harlen {
 
 // Keeps the agent's one connection to the appliance, on a thread of its own.
 //
-// Each request to connect is for one attempt, and when to try again is up to the agent's logic. It
-// makes this object, connects to what it wants to hear of in events(), and starts the thread:
+// Each request to connect is for one attempt; when to make one, and where, is up to the agent's
+// logic. It makes this object, connects to what it wants to hear of in events(), and starts the
+// thread:
 //
 //     HarlenClientProtocolThread session(logic);
 //     session.events().eventConfigChanged.connect(&m_slots, ..., delegator, AlwaysQueued);
 //     session.start();
-//     session.requestConnect();
+//     session.requestConnect("appliance.example:443");
 //
-// With several appliances the next attempt goes to the next one, unless the last was successful:
-// the appliance has let the agent in, and didn't fall silent soon after.
 // The destructor ends the connection, and an upgrade that runs.
 class HarlenClientProtocolThread {
 public:
@@ -45,25 +43,28 @@ public:
 
     // Any thread may call these. The last three are for when there is a connection. Without one
     // they are only logged.
-    void requestConnect();
+    // `isRepeated`: the last attempt at the host has failed, and the log says how.
+    void requestConnect(const std::string& host, bool isRepeated = false);
     void disconnect();
     void requestUnharlToServer();
     void uploadStats(const wire::HarlenClient& record,
                      const HarlenClientEvents::StatsSelection& selection);
 
-    // Where it tries to connect, one after the other.
-    std::vector<std::string> applianceHosts() const;
-    // The appliance of the present connection, or else of the last one.
-    std::string currentHost() const;
-    // Why the last attempt failed, if it did: see ConnectionResult.
-    bool isApplianceBusy() const { return m_isBusy; }
-    bool isDateWrong() const { return m_isDateWrong; }
-
 private:
+    struct Request {
+        std::string host;
+        bool isRepeated;
+    };
+    struct Way {
+        std::string peer, ownAddress;
+        bool isProxied;
+    };
+
     void run();
-    bool waitForRequest();
-    std::unique_ptr<CTCPSocket> connect(const std::string& host);
-    void serve(const std::string& host);
+    std::optional<Request> waitForRequest();
+    std::unique_ptr<CTCPSocket> connect(const std::string& host, ConnectionEnd& end);
+    ConnectionEnd serve(const std::string& host);
+    std::optional<bool> judge(const SessionResult& result, const Way& way);
 
     bool checkRequestAllowed(const char* name) const;
     void onUpgradeRequested(const std::string& appChooserName, bool reset);
@@ -74,18 +75,17 @@ private:
     HarlenClientEvents m_events;
     laspio::SocketEventLoop m_eventLoop;
 
-    mutable std::mutex m_mutex;  // for the next three
+    std::mutex m_mutex;  // for the next two
     std::condition_variable_any m_requested;
-    bool m_isConnectRequested = false;
-    std::string m_connectedHost;
-    std::atomic<bool> m_isBusy = false;
-    std::atomic<bool> m_isDateWrong = false;
+    std::optional<Request> m_request;
 
     // Of the thread itself
-    std::optional<int64_t> m_loginTime;  // monotonic seconds; none: the last attempt was no success
+    std::optional<tavlo::Mute> m_mute;
+    std::string m_doubtfulPeer;
+    int64_t m_doubtTime = 0;  // monotonic seconds
     std::unique_ptr<HarlenClientUpgradeThread> m_upgradeThread;
 
-    Worker m_wakeups{"wakeup"};  // of other machines
+    Wakeups m_wakeups;
     signals::has_slots m_slots;
     CThread m_thread;  // last
 };

@@ -2,39 +2,12 @@
 
 #include "agent/session/testing.h"
 #include "host/clock.h"
+#include "peers/server.h"
 #include "platform/environment.h"
 
 namespace {
 
 using SessionThread = harlen::SessionTest;
-
-TEST_F(SessionThread, staysWithTheApplianceThatWorks) {
-    const std::string dead = "localhost:1";
-    m_site.set("HOSTS", dead + "//" + m_appliance.host());
-    const auto attempt = [this](bool isAccepted) {
-        m_session.requestConnect();
-        EXPECT_EQ(m_agent.next(), "connecting");
-        if (isAccepted) {
-            EXPECT_EQ(m_agent.next(), "connected");
-            m_session.disconnect();
-        }
-        EXPECT_EQ(m_agent.next(), "disconnected");
-    };
-    attempt(false);
-    EXPECT_EQ(m_session.currentHost(), "");
-    attempt(true);
-    attempt(true);
-    EXPECT_EQ(m_session.currentHost(), m_appliance.host());
-    EXPECT_EQ(m_agent.settings().lastConnectedNode(), m_appliance.host());
-
-    m_appliance.once("thinHarlenAuthenticate", {"close"});
-    attempt(false);  // on to the dead one
-    attempt(false);
-    attempt(true);
-    m_agent.isThresholdExceeded = true;
-    attempt(true);
-    attempt(false);
-}
 
 TEST_F(SessionThread, takesJobsExceptWhileAnUpgradeIsInstalled) {
     const std::string job = "send thinHarlenDeliverEndpointJob job={}",
@@ -72,53 +45,93 @@ TEST_F(SessionThread, takesJobsExceptWhileAnUpgradeIsInstalled) {
     EXPECT_EQ(m_agent.next(), launched);
 }
 
-// When the appliance has nothing more to ask, a check-in ends by silence.
-TEST_F(SessionThread, staysWithTheApplianceOfACheckIn) {
-    const std::string other = "127.0.0.1:" + std::to_string(m_appliance.port());
-    m_site.set("HOSTS", m_appliance.host() + "//" + other);
-    m_appliance.once("thinHarlenAuthenticate",
-                     {"send thinHarlenAuthenticateSuccess key=",
-                      "send thinHarlenConfigUpdate 'configuration=ct=2'"});
-    logIn();
-    host::shiftClocks(std::chrono::seconds(0), std::chrono::seconds(11));
-    EXPECT_EQ(m_agent.next(), "disconnected");
-    logIn();
-    EXPECT_EQ(m_session.currentHost(), m_appliance.host());
-}
-
 TEST_F(SessionThread, endsAtAnyMoment) {
     for (int i = 0; i < 20; ++i) {
         harlen::HarlenClientProtocolThread session(m_agent);
         session.start();
-        session.requestConnect();
+        session.requestConnect(m_appliance.host());
         std::this_thread::sleep_for(std::chrono::milliseconds(3 * i));
     }
 }
 
-TEST_F(SessionThread, waitsForAnApplianceToConnectTo) {
-    m_site.set("HOSTS", "");
-    m_session.requestConnect();
-    EXPECT_EQ(m_agent.next({std::chrono::milliseconds(100)}), "");
-    m_site.set("HOSTS", m_appliance.host());
-    EXPECT_EQ(m_agent.next(), "connecting");
+class SessionEnd : public SessionThread {
+protected:
+    // How an attempt ends, or the connection that comes of it.
+    harlen::ConnectionEnd attempt(const std::string& host,
+                                  std::function<void()> whenConnected = {}) {
+        m_session.requestConnect(host);
+        EXPECT_EQ(m_agent.next(), "connecting");
+        std::string next = m_agent.next();
+        if (next == "connected") {
+            whenConnected();
+            next = m_agent.next();
+        }
+        EXPECT_EQ(next, "disconnected");
+        return m_end;
+    }
+    std::function<void()> silence(std::chrono::seconds time) {
+        return [this, time] {
+            m_appliance.tell({"send thinControlPing time=1"});
+            m_appliance.wait("thinControlPong");  // nothing is on its way any more
+            host::shiftClocks(std::chrono::seconds(0), time);
+        };
+    }
+    const std::function<void()> m_cut = [this] { m_appliance.tell({"cut"}); };
+};
+
+TEST_F(SessionEnd, tellsWhyThereIsNoConnection) {
+    const struct {
+        const char* answer;
+        const char* trouble;
+        bool wasUseless;
+    } cases[] = {
+        {"send thinHarlenAuthenticateFailure reason=no",
+         "the appliance refuses the agent's key: no", false},
+        {"close", "the connection ends before the appliance has answered the log-in", true},
+    };
+    for (const auto& [answer, trouble, wasUseless] : cases) {
+        m_appliance.once("thinHarlenAuthenticate", {answer});
+        const harlen::ConnectionEnd end = attempt(m_appliance.host());
+        EXPECT_EQ(end.trouble, m_appliance.host() + ": " + trouble);
+        EXPECT_EQ(end.wasUseless, wasUseless);
+    }
 }
 
-TEST_F(SessionThread, leavesAnApplianceThatFallsSilentAfterTheLogin) {
-    const std::string other = "127.0.0.1:" + std::to_string(m_appliance.port());
-    m_agent.clusterNodes = {m_appliance.host()};
-    m_site.set("HOSTS", m_appliance.host() + "//" + other);
-    m_appliance.on("thinControlPing", {});  // an answer on its way would be news
-    const auto pass = [](std::chrono::seconds time) { host::shiftClocks(time, time); };
-    logIn();
-    pass(std::chrono::seconds(61));
-    EXPECT_EQ(m_agent.next(), "disconnected");
-    logIn();
-    EXPECT_EQ(m_session.currentHost(), other);
+TEST_F(SessionEnd, tellsWhetherTheApplianceWasOfUse) {
+    const std::string host = m_appliance.host();
+    EXPECT_FALSE(attempt(host, m_cut).isDone);
+    EXPECT_FALSE(attempt(host, m_cut).wasUseless) << "the way is direct";
+    EXPECT_TRUE(attempt(host, [this] { m_session.disconnect(); }).isDone);
 
-    pass(std::chrono::minutes(10));
-    EXPECT_EQ(m_agent.next(), "disconnected");
-    logIn();
-    EXPECT_EQ(m_session.currentHost(), other);
+    m_appliance.on("thinControlPing", {});  // an answer on its way would be news
+    EXPECT_TRUE(attempt(host, silence(std::chrono::seconds(61))).wasUseless);
+    // Not its fault, as the machine has come to another network. But not twice in a row.
+    m_machine.set({{"interfaces", {{{"name", "eth0"}, {"addresses", {"192.0.2.1/24"}}}}}});
+    EXPECT_FALSE(attempt(host, silence(std::chrono::seconds(61))).wasUseless);
+    EXPECT_TRUE(attempt(host, silence(std::chrono::seconds(61))).wasUseless);
+
+    m_appliance.once("thinHarlenAuthenticate",
+                     {"send thinHarlenAuthenticateSuccess key=",
+                      "send thinHarlenConfigUpdate 'configuration=ct=2'"});
+    const harlen::ConnectionEnd checkIn = attempt(host, silence(std::chrono::seconds(11)));
+    EXPECT_TRUE(checkIn.isDone) << "the appliance has nothing more to ask";
+    EXPECT_FALSE(checkIn.wasUseless);
+}
+
+TEST_F(SessionEnd, blamesAProxyThatCutsConnectionsAgainAndAgain) {
+    peers::Server proxy([this](CTCPSocket& client) {
+        peers::readHead(client);
+        peers::send(client, "HTTP/1.1 200 OK\r\n\r\n");
+        peers::relay(client, m_appliance.port());
+    });
+    m_agent.connectionFactory().migrateDeployTimeProxyCredentials(
+        {net::ProxyServer::FromString("http://127.0.0.1:" + std::to_string(proxy.port())), "", ""});
+    const std::string host = m_appliance.host();
+    EXPECT_FALSE(attempt(host, m_cut).wasUseless);
+    const harlen::ConnectionEnd second = attempt(host, m_cut);
+    EXPECT_TRUE(second.wasUseless);
+    EXPECT_TRUE(second.isAnotherWayNext);
+    EXPECT_FALSE(attempt(host, m_cut).wasUseless) << "it is the direct way now";
 }
 
 }  // namespace

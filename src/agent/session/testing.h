@@ -43,6 +43,10 @@ protected:
         HarlenClientEvents& events = m_session.events();
         hear(events.eventConnectionState,
              [this](HarlenClientState state) { m_agent.note(toString(state)); });
+        hear(events.eventConnectionEnded, [this](const ConnectionEnd& end) {
+            m_end = end;
+            m_agent.note("disconnected");
+        });
         hear(events.eventUnharl, [this] { m_agent.note("unharl"); });
         hear(events.eventConfigChanged,
              [this](const wire::HarlenClientConfig& config) { m_config = config; });
@@ -60,7 +64,7 @@ protected:
     }
 
     void logIn() {
-        m_session.requestConnect();
+        m_session.requestConnect(m_appliance.host());
         EXPECT_EQ(m_agent.next(), "connecting");
         EXPECT_EQ(m_agent.next(), "connected");
     }
@@ -71,6 +75,7 @@ protected:
     peers::Appliance m_appliance{m_machine, m_site};
     TestAgent m_agent{m_machine};
     wire::HarlenClientConfig m_config;  // of the service queue's thread
+    ConnectionEnd m_end;                // likewise
     HarlenClientProtocolThread m_session{m_agent};
 
 private:

@@ -33,8 +33,8 @@ Desktop desktopOfConsole() {
     const auto display = session ? host::displayOf(*session) : host::Failure{host::Error::NotFound};
     if (!display) {
         LOG(HARLEN_CLIENT, WARNING)
-            << "Nobody sees the support session, nor does it see anything: the machine's screen "
-               "shows no X display, but text or Wayland -- "
+            << "The support session has no screen, as the machine's own shows no X display, but "
+               "text or Wayland -- "
             << host::errorText(display.code());
         return {};
     }

@@ -1,0 +1,301 @@
+#include "agent/core/connection_plan.h"
+
+#include <gtest/gtest.h>
+
+#include <functional>
+#include <set>
+
+#include "agent/core/testing.h"
+
+namespace {
+
+using harlen::Appliance;
+using harlen::ConnectionPlan;
+using harlen::FleetAgent;
+using Step = ConnectionPlan::Step;
+
+constexpr int64_t interval = 86400;  // between two check-ins
+
+struct Fleet {
+    const char* size;
+    uint64_t count, connectionsPerSecond;
+    int64_t soon, period, slowPeriod;
+};
+constexpr Fleet fleets[] = {{"small", 100, 300, 3, 3, 6}, {"large", 50'000, 20, 50, 2500, 3600}};
+
+enum When {
+    AtOnce,
+    Soon,     // at random
+    InTurn,   // at the next moment of the grid
+    Slowly,   // of a grid that is half as dense
+    CheckIn,  // a passive agent's regular one
+    Never,
+};
+
+void breakOff(FleetAgent& agent, int64_t after, const harlen::ConnectionEnd& end = {}) {
+    agent.connect();
+    agent.pass(after);
+    agent.settings.setOnlineHeartbeat(agent.now.wall);
+    agent.plan().ended(end, agent.now);
+}
+
+void fail(FleetAgent& agent, const harlen::ConnectionEnd& end = {}) {
+    agent.pass(interval);  // so that it wants to connect
+    agent.untilNextAttempt();
+    agent.plan().ended(end, agent.now);
+}
+
+const struct {
+    const char* what;
+    std::function<void(FleetAgent&)> happen;
+    When active, passive;
+} cases[] = {
+    {"it starts", [](auto& agent) { agent.start(); }, AtOnce, CheckIn},
+    {"a good connection breaks", [](auto& agent) { breakOff(agent, 60); }, Soon, Soon},
+    {"one breaks that has just begun", [](auto& agent) { breakOff(agent, 5); }, Soon, Soon},
+    {"another one",
+     [](auto& agent) {
+         breakOff(agent, 5);
+         breakOff(agent, 5);
+     },
+     InTurn, InTurn},
+    {"another one, and there is another way",
+     [](auto& agent) {
+         breakOff(agent, 5);
+         breakOff(agent, 5, {.wasUseless = true, .isAnotherWayNext = true});
+     },
+     AtOnce, AtOnce},
+    {"the check-in is done", [](auto& agent) { breakOff(agent, 0, {.isDone = true}); }, Soon,
+     CheckIn},
+    {"an attempt fails", [](auto& agent) { fail(agent); }, InTurn, InTurn},
+    {"the appliance is busy", [](auto& agent) { fail(agent, {.isBusy = true}); }, Slowly, Slowly},
+    {"the network is back",
+     [](auto& agent) {
+         fail(agent);
+         agent.plan().changed(agent.now);
+     },
+     AtOnce, AtOnce},
+    {"it comes and goes",
+     [](auto& agent) {
+         fail(agent);
+         for (int i = 0; i < 2; ++i) {
+             agent.plan().changed(agent.now);
+             agent.untilNextAttempt();
+             agent.plan().ended({}, agent.now);
+         }
+         agent.plan().changed(agent.now);
+     },
+     InTurn, AtOnce},
+    {"a user wants it",
+     [](auto& agent) {
+         fail(agent, {.isBusy = true});
+         agent.plan().ask();
+     },
+     AtOnce, AtOnce},
+    {"a user doesn't want it",
+     [](auto& agent) {
+         breakOff(agent, 60);
+         agent.plan().disable();
+         agent.plan().changed(agent.now);
+     },
+     Never, Never},
+    {"a user wants it again",
+     [](auto& agent) {
+         agent.plan().disable();
+         agent.plan().enable();
+     },
+     AtOnce, AtOnce},
+    {"it starts afresh, as the appliance has been away for an hour",
+     [](auto& agent) {
+         fail(agent);
+         while (agent.plan().next(agent.now).kind != Step::Respawn) {
+             if (!agent.plan().isIdle())
+                 agent.plan().ended({}, agent.now);
+             agent.pass(1);
+         }
+         agent.start();
+     },
+     InTurn, InTurn},
+};
+
+void expect(When when, FleetAgent& agent, const Fleet& fleet, const char* section) {
+    int64_t least = 0, most = 0, grid = 1;
+    switch (when) {
+        case AtOnce:
+            break;
+        case Soon:
+            most = fleet.soon;
+            break;
+        case InTurn:
+            most = grid = fleet.period;
+            break;
+        case Slowly:
+            most = grid = fleet.slowPeriod;
+            break;
+        case CheckIn:
+            least = most = interval;
+            break;
+        case Never:
+            least = most = ConnectionPlan::never;
+    }
+    const int64_t wait = agent.untilNextAttempt();
+    EXPECT_GE(wait, least);
+    EXPECT_LE(wait, most);
+    EXPECT_EQ((agent.now.wall - agent.store.getInt("reconnect_epoch", 0, section)) % grid, 0);
+}
+
+TEST(ConnectionPlan, knowsTheNextAttempt) {
+    for (const Fleet& fleet : fleets) {
+        for (const auto& [what, happen, active, passive] : cases) {
+            for (const bool isPassive : {false, true}) {
+                SCOPED_TRACE(std::string(isPassive ? "passive" : "active") + ", " + fleet.size +
+                             " fleet: " + what);
+                FleetAgent agent(fleet.count, fleet.connectionsPerSecond);
+                agent.settings.setConnectionType(isPassive ? HarlenClientConnectionType::Passive
+                                                           : HarlenClientConnectionType::Active);
+                breakOff(agent, 60, {.isDone = true});
+                happen(agent);
+                expect(isPassive ? passive : active, agent, fleet,
+                       isPassive ? "PassiveReconnect" : "ActiveReconnect");
+            }
+        }
+    }
+}
+
+TEST(ConnectionPlan, checksInAsOftenAsItIsTold) {
+    const struct {
+        int64_t interval, least, most;
+    } cases[] = {{60, 60, 60}, {0, 1, 100}};  // 0: whenever it is its turn
+    for (const auto& [told, least, most] : cases) {
+        FleetAgent agent(1000, 10);
+        agent.settings.setConnectionType(HarlenClientConnectionType::Passive);
+        agent.settings.setPassiveUpdateInterval(told);
+        breakOff(agent, 0, {.isDone = true});
+        const int64_t wait = agent.untilNextAttempt();
+        EXPECT_GE(wait, least);
+        EXPECT_LE(wait, most);
+    }
+}
+
+// Which appliance it goes to, and when.
+class Nodes : public testing::Test {
+protected:
+    Nodes() {
+        m_agent.config.isClusteringSupported.set(true);
+        m_agent.config.serverConnectionThreshold.set(100);
+    }
+
+    void list(std::vector<Appliance> appliances) {
+        m_agent.appliances = std::move(appliances);
+        m_agent.plan().setAppliances(m_agent.appliances, m_agent.now);
+    }
+    // Lets this happen to the appliance that it is connected to, or tries to reach.
+    void configure() {
+        m_agent.config.serverConnectionCount.set(m_full.contains(m_agent.plan().host()) ? 101 : 99);
+        m_agent.plan().configure(m_agent.config, m_agent.now);
+    }
+    // Where it tries to get when nobody lets it in.
+    std::string attempts(int count) {
+        std::string hosts;
+        for (int i = 0; i < count; ++i) {
+            m_agent.untilNextAttempt();
+            hosts += m_agent.plan().host();
+            m_agent.plan().ended({}, m_agent.now);
+        }
+        return hosts;
+    }
+    // Where it is after that time.
+    std::string hostAfter(int64_t seconds) {
+        const int64_t end = m_agent.now.monotonic + seconds;
+        for (;;) {
+            const Step step = m_agent.next();
+            if (step.kind == Step::Connect) {
+                m_agent.plan().connected(m_agent.now);
+                configure();
+            } else if (step.until <= end) {
+                m_agent.pass(step.until - m_agent.now.monotonic);
+            } else {
+                m_agent.pass(end - m_agent.now.monotonic);
+                return m_agent.plan().isConnected() ? m_agent.plan().host() : "";
+            }
+        }
+    }
+
+    FleetAgent m_agent{50'000, 20};  // whose turn comes every 2500 seconds
+    std::set<std::string> m_full;
+};
+
+constexpr auto Node = Appliance::Node, SiteHost = Appliance::SiteHost, Off = Appliance::Off;
+
+TEST_F(Nodes, areTriedInTheirOrderAndThoseThatAreOffLast) {
+    m_agent.config.serverConnectionsPerSecond.set(1'000'000);
+    list({{"a", Node}, {"b", Node}, {"s", SiteHost}, {"x", Off}});
+    m_agent.connect();
+    m_agent.plan().ended({}, m_agent.now);
+    EXPECT_EQ(attempts(7), "absxabs");
+    m_agent.untilNextAttempt();  // x
+    m_agent.plan().ended({}, m_agent.now);
+    m_agent.connect();  // a
+    EXPECT_EQ(m_agent.plan().host(), "a");
+    m_agent.plan().ended({}, m_agent.now);
+    m_agent.plan().searched("s");
+    EXPECT_EQ(attempts(4), "sabx");
+}
+
+TEST_F(Nodes, areAskedAllAtOnceWhenOneIsDead) {
+    list({{"a", Node}, {"b", Node}, {"s", SiteHost}});
+    m_agent.connect();
+    m_agent.plan().ended({}, m_agent.now);
+    EXPECT_EQ(attempts(1), "a");
+    while (m_agent.plan().next(m_agent.now).kind == Step::Wait)
+        m_agent.pass(1);
+    m_agent.plan().searched("s");
+    EXPECT_EQ(m_agent.untilNextAttempt(), 0);
+    EXPECT_EQ(m_agent.plan().host(), "s");
+}
+
+TEST_F(Nodes, areAllTriedThoughTheAgentStartsAfresh) {
+    list({{"a", Node}, {"b", Node}, {"s", SiteHost}, {"x", Off}});
+    m_agent.connect();
+    m_agent.plan().ended({}, m_agent.now);
+    EXPECT_EQ(attempts(4), "absx") << "within three hours";
+}
+
+TEST_F(Nodes, sendTheAgentOnWhenTheyAreFull) {
+    m_full = {"a"};
+    list({{"a", Node}, {"b", Node}, {"s", SiteHost}, {"x", Off}});
+    EXPECT_EQ(hostAfter(0), "b");
+    m_full = {"b"};
+    configure();
+    configure();
+    EXPECT_EQ(hostAfter(3599), "b") << "a has just sent it here";
+    configure();
+    EXPECT_EQ(hostAfter(1), "b");
+    configure();
+    EXPECT_EQ(hostAfter(0), "a");
+}
+
+TEST_F(Nodes, keepTheAgentWhenThereIsNoOther) {
+    m_full = {"a", "s"};
+    list({{"a", Node}, {"s", SiteHost}, {"x", Off}});
+    EXPECT_EQ(hostAfter(10'000), "a");
+    list({{"s", SiteHost}, {"t", SiteHost}});
+    configure();
+    EXPECT_EQ(hostAfter(0), "t") << "the site's hosts count where no nodes are listed";
+}
+
+TEST_F(Nodes, areChangedInTurn) {
+    list({{"a", Node}, {"b", Node}});
+    EXPECT_EQ(hostAfter(0), "a");
+    list({{"a", Node}, {"b", Node}, {"c", Node}});
+    EXPECT_EQ(hostAfter(3600), "a");
+
+    list({{"b", Node}, {"c", Node}, {"a", Off}});
+    list({{"a", Node}, {"b", Node}, {"c", Node}});  // it was a mistake
+    EXPECT_EQ(hostAfter(3600), "a");
+
+    list({{"b", Node}, {"c", Node}, {"a", Off}});
+    EXPECT_EQ(hostAfter(2500), "b");
+}
+
+}  // namespace
