@@ -543,7 +543,7 @@ remove_agent() {
     rm -rf "$programs"
     rmdir "$base"
     rm -f "$lock"
-    [ "$scope" = user ] || rm -rf "$machine/run/harlen"
+    [ "$scope" = user ] || in_chroot || rm -rf "$machine/run/harlen"  # may be shared with an image
     left=$(ls -d "$@" "$other" "$programs" "$base" 2>/dev/null)
     [ -z "$left" ] || fail "The agent is removed, but these are left:" $left
     say "The agent is removed."

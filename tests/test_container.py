@@ -94,7 +94,10 @@ def open_link(container, machine, appliance):
     entry = container.run("cat /usr/share/applications/harlen-url-harlen-example.desktop")
     program = re.search("Exec=(.*) %u", entry)[1]
     start = quote("session 4711, which begins with a link")
-    container.run(f"{program} 'harlen-example:?supportSessionStartInfo={start}'")
+    with socket.socket(socket.AF_UNIX) as desktop:
+        desktop.bind("\0/tmp/.X11-unix/X4711")  # which the container shares, like the network
+        desktop.listen()
+        container.run(f"DISPLAY=:4711 {program} 'harlen-example:?supportSessionStartInfo={start}'")
     wait_for("the session", lambda: "4711" in container.run("cat /root/invitation || :"))
     container.run("rm /root/invitation")
 
@@ -115,11 +118,12 @@ def make_image(container, image):
     before = agent_processes(container)
     file = image / "root/setup.run"
     copy(SOURCE / "build/vorla-client.run", file)
-    container.run("mount -t proc proc /mnt/proc")
+    container.run("mount -t proc proc /mnt/proc && mount --bind /run /mnt/run")
     say(container.run("chroot /mnt /root/setup.run").strip())
     container.run("chroot /mnt /opt/harlen/agent/setup --remove && chroot /mnt /root/setup.run")
-    container.run("umount /mnt/proc")
-    if before != agent_processes(container):
+    container.run("umount /mnt/run /mnt/proc")
+    state = container.run("/opt/harlen/agent/harlen-services status harlen-client")
+    if before != agent_processes(container) or state != "running\n":
         raise Failure("the installation in an image has touched the agent of this machine")
 
 

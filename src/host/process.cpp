@@ -215,20 +215,25 @@ Result<std::string> findProgram(const std::string& name) {
     return Failure{Error::NotFound};
 }
 
-// How many processes his log-on lets him have, as the system shows it to everybody.
+// How many processes his log-on lets him have, as the system shows it to everybody. Some of his
+// programs allow themselves fewer, so the greatest limit counts.
 std::optional<rlimit> processLimitOf(const User& user) {
     constexpr std::string_view name = "Max processes ";
+    std::optional<rlimit> greatest;
     for (const pid_t process : processesOf(user.uid)) {
         std::ifstream limits("/proc/" + std::to_string(process) + "/limits");
         for (std::string line; std::getline(limits, line);) {
             std::string soft, hard;
-            if (line.starts_with(name) &&
-                std::istringstream(line.substr(name.size())) >> soft >> hard)
-                return rlimit{wholeNumber<rlim_t>(soft).value_or(RLIM_INFINITY),
-                              wholeNumber<rlim_t>(hard).value_or(RLIM_INFINITY)};
+            if (!line.starts_with(name) ||
+                !(std::istringstream(line.substr(name.size())) >> soft >> hard))
+                continue;
+            const rlimit limit{wholeNumber<rlim_t>(soft).value_or(RLIM_INFINITY),
+                               wholeNumber<rlim_t>(hard).value_or(RLIM_INFINITY)};
+            if (!greatest || limit.rlim_cur > greatest->rlim_cur)
+                greatest = limit;
         }
     }
-    return {};
+    return greatest;
 }
 
 std::vector<std::string> environmentFor(const StartOptions& options) {

@@ -274,12 +274,17 @@ TEST_F(Process, sessionGivesUserAndEnvironment) {
     // As many processes as his others may have.
     session.user = host::userOf(34567);
     const auto his = host::start({"prlimit", "--nproc=5000", "sleep", "1000"}, options);
-    while (!host::programOf(*his)->ends_with("/sleep"))
-        std::this_thread::sleep_for(1ms);
+    const auto modest = host::start({"prlimit", "--nproc=1", "sleep", "1000"}, options);
+    for (const pid_t process : {*his, *modest}) {
+        while (!host::programOf(process)->ends_with("/sleep"))
+            std::this_thread::sleep_for(1ms);
+    }
     EXPECT_EQ(outputOf({"prlimit", "--nproc", "--output=HARD", "--raw", "--noheadings"}, options),
               "5000\n");
-    host::kill(*his);
-    EXPECT_TRUE(host::waitFor(*his, {}));
+    for (const pid_t process : {*his, *modest}) {
+        host::kill(process);
+        EXPECT_TRUE(host::waitFor(process, {}));
+    }
 }
 
 TEST_F(Process, hasTheAccountOfItsUser) {
