@@ -186,7 +186,7 @@ TEST_F(Factory, tellsWhyThereIsNoConnection) {
     setProxy(proxy.address());
     m_gui.password = "wrong";
     EXPECT_EQ(m_factory.connectApp({"nowhere.invalid:1"}, protocol, {.timeout = 100}).trouble,
-              "the proxy " + proxy.address() + " refuses our password");
+              "the proxy " + proxy.address() + " doesn't let us log on");
 }
 
 TEST_F(Factory, reachesAHostThatOnlyTheProxyKnows) {
