@@ -25,6 +25,7 @@ host::ShortcutPlace shortcutLocationFromText(const std::string& text) {
 }  // namespace
 
 void ButtonShortcuts::create(AConfigDB& settings) const {
+    TRACE(HARLEN_CLIENT, DBG1, "dharl::CallbackButtonDeployerDesktop::deploy");
     if (!settings.setValue(titleKey, title))
         throw std::runtime_error("can't remember the shortcuts");
     std::vector<std::string> made;
@@ -40,6 +41,7 @@ void ButtonShortcuts::create(AConfigDB& settings) const {
 }
 
 void removeButtonShortcuts(AConfigDB& settings) {
+    TRACE(HARLEN_CLIENT, DBG1, "dharl::CallbackButtonDeployerDesktop::undeployRaw");
     const std::string title = settings.getValue(titleKey);
     for (const std::string& text : settings.getArray(placesKey)) {
         if (host::removeShortcut(title, shortcutLocationFromText(text)) != host::Error::None)
