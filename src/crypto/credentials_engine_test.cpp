@@ -57,7 +57,7 @@ TEST_F(CredentialsEngineTest, receivesACredentialOnce) {
     KeyPairParams params;
     params.locality = "Acme, Inc.";
     const std::string certificate = m_engine.createEphemeralCertificate("id", params, false);
-    EXPECT_EQ(print(certificate, {"-subject"}), "subject=L = \"Acme, Inc.\"\n");
+    EXPECT_EQ(print(certificate, {"-subject", "-nameopt", "RFC2253"}), "subject=L=Acme\\, Inc.\n");
 
     const std::string message =
         encrypt(certificate, "\2\0\0\0"s + field("alice") + field("secret\0"s) + field("CORP"));
