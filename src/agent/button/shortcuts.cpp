@@ -44,9 +44,13 @@ void removeButtonShortcuts(AConfigDB& settings) {
     TRACE(HARLEN_CLIENT, DBG1, "dharl::CallbackButtonDeployerDesktop::undeployRaw");
     const std::string title = settings.getValue(titleKey);
     for (const std::string& text : settings.getArray(placesKey)) {
-        if (host::removeShortcut(title, shortcutLocationFromText(text)) != host::Error::None)
-            LOG(HARLEN_CLIENT, ERROR)
-                << "error removing shortcut (" << title << " -- " << text << ").. continuing";
+        const host::ErrorCode error = host::removeShortcut(title, shortcutLocationFromText(text));
+        if (!error)
+            continue;
+        LOGF(HARLEN_CLIENT, ERROR, "Error removing shortcut file [%s] - [%d]", title.c_str(),
+             int(error));
+        LOG(HARLEN_CLIENT, ERROR) << "error removing shortcut (" << title << " -- " << text
+                                  << ").. continuing";
     }
 }
 
