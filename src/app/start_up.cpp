@@ -12,6 +12,7 @@
 #include "config/site_settings.h"
 #include "crash/crash_dump.h"
 #include "dato/ar/type_name.h"
+#include "dato/io/log_stream.h"
 #include "host/process.h"
 #include "log/config.h"
 #include "log/log.h"
@@ -101,6 +102,7 @@ void preloadLanguage() {
 void startUp(const CCmdLineArgs& arguments) {
     previousHandler = std::set_terminate(onTerminate);
     tavloInitialize();
+    dato::contrib::TavloLogStream::install();
     killImageProcesses(arguments);
     if (arguments.find("-test") >= 0 || arguments.find("--test") >= 0)
         exit(0);
