@@ -116,7 +116,8 @@ public:
     virtual std::shared_ptr<AppVisibility> appVisibility() { return nullptr; }
 };
 
-// That of the X server which DISPLAY names. Without a server it has no displays.
+// That of the X server which DISPLAY names, or of the desktop on Wayland. Without one it has no
+// displays.
 Screen& screen();
 // For tests. Null: the real one again.
 void useScreen(std::unique_ptr<Screen> other);
