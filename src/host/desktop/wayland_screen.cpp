@@ -18,6 +18,7 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr auto firstPicture = 2s;
+constexpr auto patience = 1s;
 
 Rect intersection(const Rect& one, const Rect& other) {
     const int x = std::max(one.x, other.x), y = std::max(one.y, other.y);
@@ -104,7 +105,7 @@ std::pair<int, ErrorCode> WaylandScreen::probe() {
 ErrorCode WaylandScreen::look(const GnomeMonitor& monitor, const GnomeCast::Viewer& viewer) {
     auto& cast = m_casts[monitor.connector];
     if (!cast || cast->isOver())
-        cast = std::make_unique<GnomeCast>(monitor.connector);
+        cast = std::make_unique<GnomeCast>(monitor.connector, patience);
     GnomeCast::Look anything;
     return cast->look(anything, firstPicture, viewer);
 }
