@@ -142,9 +142,9 @@ void Instance::setEnabled(bool enabled) {
         return;
     current->m_context.enqueue([&agent = current->m_agent, enabled] {
         HarlenClient::EnableAction& action = agent.enableAction();
-        if (enabled && !action.isRunning())
+        if (enabled && !action.isRunning().getValue())
             action.start();
-        else if (!enabled && action.isRunning())
+        else if (!enabled && action.isRunning().getValue())
             action.stop();
     });
 }

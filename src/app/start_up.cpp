@@ -22,6 +22,7 @@
 #include "platform/shexec.h"
 #include "runtime/connections.h"
 #include "runtime/stack_trace.h"
+#include "service/service_win32.h"
 #include "text/strings.h"
 
 namespace {
@@ -109,6 +110,7 @@ void startUp(const CCmdLineArgs& arguments) {
     loadSite();
     setUpLog();
     logStart(arguments);
+    AServiceWin32::init(arguments);
     preloadLanguage();
     LOG(NONE, DBG1) << "Enabling crashdumps";
     initializeCrashDumps(arguments);

@@ -17,7 +17,7 @@ template <class Action>
 void offerIn(Action& action, const StateBase<HarlenClientState>& state,
              BooleanStateAdapterExpression<HarlenClientState> states, Availability otherwise) {
     action.availability().addChild(std::make_unique<StateAdapter<HarlenClientState, Availability>>(
-        state, otherwise, [=](const HarlenClientState& now) {
+        &state, otherwise, [=](const HarlenClientState& now) {
             return states(now) ? Availability::Enabled : otherwise;
         }));
 }
@@ -62,7 +62,7 @@ void HarlenClientDirect::ready() {
         return;
     refresh(m_settings);
     speak();
-    m_enableAction.state().eventValueChanged.connect(&m_slots, [this] { describe(); });
+    m_enableAction.isRunning().eventValueChanged.connect(&m_slots, [this] { describe(); });
     m_state.eventValueChanged.connect(&m_slots, [this] { describe(); });
     m_connectionType.eventValueChanged.connect(&m_slots, [this] {
         label();
@@ -127,7 +127,7 @@ void HarlenClientDirect::label() {
 void HarlenClientDirect::describe() {
     const std::string host = getSiteSetting("WWWHOST");
     const auto text = [&] {
-        if (!m_enableAction.isRunning())
+        if (!m_enableAction.isRunning().getValue())
             return TR("#COMPANY #HARLEN_CLIENT is currently disabled for \n%1$s.", host);
         if (m_connectionType.getValue() == HarlenClientConnectionType::Passive)
             return TR("#COMPANY #HARLEN_CLIENT available for \n%1$s", host);

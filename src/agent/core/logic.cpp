@@ -171,7 +171,7 @@ void HarlenClientLogic::proceed() {
             m_session.disconnect();
             break;
         case ConnectionPlan::Step::DetectProxy:
-            m_proxySearch.start(m_plan.hosts());
+            m_proxySearch.start(m_plan.hostsToAsk());
             break;
         case ConnectionPlan::Step::Respawn:
             // What the disk can't take would be lost.
