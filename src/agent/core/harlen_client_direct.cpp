@@ -137,7 +137,7 @@ void HarlenClientDirect::describe() {
             return m_passiveAvailable.getValue()
                        ? TR("#COMPANY #HARLEN_CLIENT available for \n%1$s", host)
                        : TR("#COMPANY #HARLEN_CLIENT unavailable for \n%1$s", host) + "\n" +
-                             m_passiveAvailable.getText();
+                             m_passiveAvailable.getValueText();
         switch (m_state.getValue()) {
             case HarlenClientState::Disconnected:
                 return TR("#COMPANY #HARLEN_CLIENT disconnected from \n%1$s", host);
