@@ -52,6 +52,8 @@ void MessageDeliveryStream::close() {
 
 bool MessageDeliveryStream::request(std::string_view message, host::Wait wait,
                                     const Test& isAnswer) {
+    if (!m_delegator)
+        throw std::logic_error("MessageDeliveryStream::request -- needs a context");
     const host::Waiting waiting(wait);
     const auto reading = host::lockWithin(m_reading, waiting);
     if (!reading || !write(message, waiting.rest()))
@@ -75,9 +77,10 @@ void MessageDeliveryStream::readMessages() {
     const auto share = shareOf(m_log);
     try {
         while (!m_isOver) {
-            m_stream->waitForData();
+            if (m_delegator)  // else nobody comes in between
+                m_stream->waitForData();
             if (const std::unique_lock reading{m_reading, std::try_to_lock}) {
-                if (auto message = read(onlyLook))
+                if (auto message = read(m_delegator ? onlyLook : host::Wait{}))
                     tell(*std::move(message));
                 tellRest();
             } else {

@@ -22,8 +22,9 @@ namespace ipc {
 //     stream.eventReceiveEnd.connect(&m_slots, [this] { ... });
 //     stream.ready();
 //
-// With a context the signals come on its thread, else on the stream's own, where a slow slot makes
-// the peer wait. That thread sleeps until something comes. Don't destroy the stream on it.
+// With a context the signals come on its thread, and any thread may send a request. Without one
+// they come on the stream's own thread, where a slow slot makes the peer wait. That thread sleeps
+// until something comes. Don't destroy the stream on it.
 class MessageDeliveryStream {
 public:
     using Test = std::function<bool(const std::string& message)>;
@@ -46,9 +47,10 @@ public:
     bool write(std::string_view message, host::Wait wait) {
         return m_stream->writeMessage(message, wait);
     }
-    // Writes and waits until a message comes that is the answer, which isn't told. False when none
-    // comes in time. The calling thread reads the connection itself, so it may be the context's,
-    // and no other has to wake up. Throws StreamError when the connection ends.
+    // Only with a context. Writes and waits until a message comes that is the answer, which isn't
+    // told. False when none comes in time. The calling thread reads the connection itself, so it
+    // may be the context's, and no other has to wake up. Throws StreamError when the connection
+    // ends.
     bool request(std::string_view message, host::Wait wait, const Test& isAnswer);
 
     // As those of MessageStream.
@@ -73,8 +75,8 @@ private:
     std::unique_ptr<MessageStream> m_stream;
     const std::unique_ptr<CallDelegator> m_delegator;  // none without a context
 
-    std::recursive_timed_mutex m_reading;  // a slot may send a request
-    std::atomic<bool> m_isOver = false;    // nothing can come any more
+    std::timed_mutex m_reading;
+    std::atomic<bool> m_isOver = false;  // nothing can come any more
     std::atomic<bool> m_isEndTold = false;
     std::once_flag m_isReady;
     CThread m_thread;

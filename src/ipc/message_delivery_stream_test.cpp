@@ -45,8 +45,13 @@ protected:
 };
 
 TEST_F(DeliveryStream, tellsItsEndOnceHoweverItEnds) {
+    TestContext context;
     std::future<void> ended;
-    const std::pair<const char*, std::function<void()>> cases[] = {
+    const struct {
+        const char* name;
+        std::function<void()> end;
+        ev::ContextInterface* context = nullptr;
+    } cases[] = {
         {"peer leaves", [&] { m_peer.reset(); }},
         {"peer stops sending and leaves",
          [&] {
@@ -65,11 +70,12 @@ TEST_F(DeliveryStream, tellsItsEndOnceHoweverItEnds) {
          [&] {
              m_peer.reset();
              EXPECT_THROW(m_stream->request("?", {}, [](auto&) { return true; }), ipc::StreamError);
-         }},
+         },
+         &context},
     };
-    for (const auto& [name, end] : cases) {
+    for (const auto& [name, end, where] : cases) {
         SCOPED_TRACE(name);
-        open();
+        open(where);
         ended = m_end.get_future();
         m_stream->eventReceived.connect(&m_slots, [] { throw ev::ExitException(0, {}); });
         m_stream->ready();
@@ -100,36 +106,35 @@ TEST_F(DeliveryStream, tellsInOrderOnTheThreadOfItsContext) {
     EXPECT_EQ(received, (std::vector<std::string>{"first", "bad", "last"}));
 }
 
-// Both on the context's own thread and in a slot without one.
+// And gets it on the context's own thread.
 TEST_F(DeliveryStream, aSlotMayWaitForAnAnswer) {
     TestContext context;
-    for (ev::ContextInterface* where : {static_cast<ev::ContextInterface*>(&context),
-                                        static_cast<ev::ContextInterface*>(nullptr)}) {
-        open(where);
-        std::vector<std::string> received;
-        m_stream->eventReceived.connect(&m_slots, [&](const std::string& message) {
-            received.push_back(message);
-            if (message == "begin") {
-                EXPECT_TRUE(m_stream->request(
-                    "question", {}, [](const std::string& answer) { return answer == "answer"; }));
-            }
-        });
-        m_stream->ready();
-        m_peer->writeMessage("begin", {});
-        EXPECT_EQ(m_peer->readMessage({}), "question");
-        for (const char* message : {"event", "answer", "later"})
-            m_peer->writeMessage(message, {});
-        m_peer.reset();
-        m_end.get_future().wait();
-        EXPECT_EQ(received, (std::vector<std::string>{"begin", "event", "later"}));
-        m_stream.reset();
-    }
+    open(&context);
+    std::vector<std::string> received;
+    m_stream->eventReceived.connect(&m_slots, [&](const std::string& message) {
+        received.push_back(message);
+        if (message == "begin") {
+            EXPECT_TRUE(m_stream->request(
+                "question", {}, [](const std::string& answer) { return answer == "answer"; }));
+        }
+    });
+    m_stream->ready();
+    m_peer->writeMessage("begin", {});
+    EXPECT_EQ(m_peer->readMessage({}), "question");
+    for (const char* message : {"event", "answer", "later"})
+        m_peer->writeMessage(message, {});
+    m_peer.reset();
+    m_end.get_future().wait();
+    EXPECT_EQ(received, (std::vector<std::string>{"begin", "event", "later"}));
+    m_stream.reset();  // before its context
 }
 
 TEST_F(DeliveryStream, aRequestEndsInTime) {
-    open();
+    TestContext context;
+    open(&context);
     m_stream->ready();
     EXPECT_FALSE(m_stream->request("?", {20ms}, [](auto&) { return true; }));
+    m_stream.reset();
 }
 
 }  // namespace
