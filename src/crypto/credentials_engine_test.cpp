@@ -57,7 +57,7 @@ TEST_F(CredentialsEngineTest, receivesACredentialOnce) {
     KeyPairParams params;
     params.locality = "Acme, Inc.";
     const std::string certificate = m_engine.createEphemeralCertificate("id", params, false);
-    EXPECT_EQ(print(certificate, {"-subject"}), "subject=L = \"Acme, Inc.\"\n");
+    EXPECT_EQ(print(certificate, {"-subject", "-nameopt", "RFC2253"}), "subject=L=Acme\\, Inc.\n");
 
     const std::string message =
         encrypt(certificate, "\2\0\0\0"s + field("alice") + field("secret\0"s) + field("CORP"));
@@ -135,6 +135,8 @@ TEST_F(CredentialsEngineTest, certificatesDescribeTheEndpoint) {
     const auto shift = noon.time_since_epoch() - host::wallTime();
     host::shiftClocks(shift, 0s);
     const KeyPair key(params);
+    EXPECT_EQ(key.serialNumber().front(), 0x0F);
+    EXPECT_EQ(key.serialNumber().back(), 0xF0);
     EXPECT_EQ(key.subject(),
               "CN=id, L=Söhne,O=x,ST=ST,O=" + params.organization + ",OU=PC7,C=DE,STREET=Street");
 

@@ -29,7 +29,7 @@ struct StartOptions {
     // Asked about the opened program: why it mustn't run, or None. The file that it saw is the one
     // that runs, even when the path has been given another meanwhile; that nobody writes to it is
     // the caller's care.
-    std::function<ErrorCode(int program)> check;
+    std::function<ErrorCode(int program)> check = {};
     // The path of a file that gets what the program writes to its standard output, in place of what
     // was in it. Empty: it writes where we do.
     std::string output = {};

@@ -101,7 +101,7 @@ TEST(Session, machineFactsReplaceTheRealOnes) {
     machine.set({{"fail", {{"session.user", 5}}}});
     EXPECT_EQ(host::consoleUser().code(), Error::NotAllowed);
     machine.set({{"fail", nullptr}, {"sessions", {{{"id", "two"}}}}});
-    EXPECT_THROW(host::sessions(), std::runtime_error);
+    EXPECT_THROW(std::ignore = host::sessions(), std::runtime_error);
 }
 
 TEST(Session, environmentComesFromItsProgramsWithADisplay) {

@@ -10,6 +10,7 @@
 #include "config/site_settings.h"
 #include "config/testing.h"
 #include "host/files.h"
+#include "host/process.h"
 #include "host/registry.h"
 #include "host/test_certificates.h"
 #include "host/user.h"
@@ -42,6 +43,11 @@ protected:
             ->setValue("AutoConfigURL",
                        {1, "http://127.0.0.1:" + std::to_string(m_scripts.port()) + "/proxy.pac"});
         m_dataFolder = ::host::folder(::host::Folder::UserData);
+    }
+    void SetUp() override {
+        const ::host::ActingAs asUser(m_user);
+        if (!std::ifstream(*::host::programOf(getpid())))
+            GTEST_SKIP() << "needs a clone in a folder that other users can enter";
     }
 
     // A proxy with the appliance behind it, for those who know the password.

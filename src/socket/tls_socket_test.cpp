@@ -165,7 +165,7 @@ TEST_F(TLSSocket, fetchesListsThroughItsProxy) {
 TEST_F(TLSSocket, knowsTheRenewalOfAnAuthorityThatHasExpired) {
     const auto makeExpired = [&](const std::string& name, const std::string& from) {
         m_certificates.run({"openssl", "x509", "-in", m_certificates.pem(from), "-signkey",
-                            m_certificates.key(from), "-days", "-1", "-out",
+                            m_certificates.key(from), "-days", "0", "-out",
                             m_certificates.pem(name)});
     };
     makeExpired("old root", "root");
@@ -182,7 +182,7 @@ TEST_F(TLSSocket, tellsAWrongDateFromEverythingElse) {
         m_certificates.make(name, "/CN=Server", {"subjectAltName=DNS:localhost"});
         m_certificates.run({"openssl", "x509", "-in", m_certificates.pem(name), "-CA",
                             m_certificates.pem(issuer), "-CAkey", m_certificates.key(issuer),
-                            "-days", "-1", "-out", m_certificates.pem(name)});
+                            "-days", "0", "-out", m_certificates.pem(name)});
     };
     makeExpired("expired", "root");
     makeExpired("forged", "other");

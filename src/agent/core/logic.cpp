@@ -100,11 +100,17 @@ bool HarlenClientLogic::isEnableActionAvailable(const HarlenClientSettings& sett
     return !settings.restrictVorlaUninstall() && getProductType() != ProductType::Zask;
 }
 
+bool HarlenClientLogic::isUninstallActionAvailable(const HarlenClientSettings& settings) {
+    return !settings.restrictVorlaUninstall();
+}
+
 // Housekeeping
 
 void HarlenClientLogic::housekeeping(const HarlenClientSettings& now) {
     if (!std::exchange(m_hasSystemId, true))
         makeSystemId();
+    if (m_process.skipsUserHousekeeping())
+        return;
     guarded([&] {
         TRACE(HARLEN_CLIENT, DBG1, "harlen::HarlenClientLogic::housekeeping_droneOrUser");
         m_session.start();
@@ -171,7 +177,7 @@ void HarlenClientLogic::proceed() {
             m_session.disconnect();
             break;
         case ConnectionPlan::Step::DetectProxy:
-            m_proxySearch.start(m_plan.hosts());
+            m_proxySearch.start(m_plan.hostsToAsk());
             break;
         case ConnectionPlan::Step::Respawn:
             // What the disk can't take would be lost.

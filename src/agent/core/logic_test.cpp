@@ -133,7 +133,7 @@ TEST_F(Logic, isGoneWhenItHasTriedLongEnoughToComeBack) {
 TEST_F(Logic, staysWhenOnlyTheDateKeepsItFromItsAppliance) {
     const host::TestCertificates certificates(m_machine);
     certificates.run({"openssl", "x509", "-in", certificates.pem("appliance/authority"), "-signkey",
-                      certificates.key("appliance/authority"), "-days", "-1", "-out",
+                      certificates.key("appliance/authority"), "-days", "0", "-out",
                       certificates.pem("expired")});
     const auto attempt = [&] {
         m_settings.setOnlineHeartbeat(1);

@@ -81,6 +81,30 @@ void addDhclientLeases(const std::string& file, std::vector<Lease>& leases) {
         leases.push_back(lease);
 }
 
+// dhcpcd keeps the server's answer as it came: the address, and the options behind the fixed part.
+Lease dhcpcdLease(const std::string& file) {
+    constexpr size_t addressAt = 16, optionsAt = 240;
+    constexpr uint8_t padding = 0, end = 255, scriptsAddress = 252;
+    const auto answer = readFile(file);
+    if (!answer || answer->size() < optionsAt)
+        return {};
+    const auto byteAt = [&](size_t at) { return uint8_t((*answer)[at]); };
+
+    Lease lease;
+    char address[INET_ADDRSTRLEN];
+    lease.address = inet_ntop(AF_INET, answer->data() + addressAt, address, sizeof address);
+    for (size_t at = optionsAt; at + 1 < answer->size() && byteAt(at) != end;) {
+        if (byteAt(at) == padding) {
+            ++at;
+            continue;
+        }
+        if (byteAt(at) == scriptsAddress)
+            lease.script += answer->substr(at + 2, byteAt(at + 1));
+        at += 2 + byteAt(at + 1);
+    }
+    return lease;
+}
+
 std::vector<Lease> allLeases() {
     std::vector<Lease> leases;
     for (const std::string& file : filesIn("/run/NetworkManager/devices"))
@@ -90,6 +114,8 @@ std::vector<Lease> allLeases() {
                           fromHex(variableIn(file, "OPTION_252")).value_or(std::string())});
     for (const std::string& file : filesIn("/var/lib/dhcp"))
         addDhclientLeases(file, leases);
+    for (const std::string& file : filesIn("/var/lib/dhcpcd"))
+        leases.push_back(dhcpcdLease(file));
     return leases;
 }
 

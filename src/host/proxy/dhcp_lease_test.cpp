@@ -5,6 +5,7 @@
 
 #include "host/testing.h"
 
+using namespace std::string_literals;
 using testing::ElementsAre;
 
 namespace {
@@ -45,6 +46,24 @@ TEST_F(DhcpLease, isReadAsDhclientWritesIt) {
     m_machine.system("/var/lib/dhcp/dhclient.eth0.leases",
                      dhclientLease("10.0.7.7", R"(unknown-252 "http://elsewhere/")"));
     EXPECT_THAT(host::leasedPacUrls(), ElementsAre());
+}
+
+TEST_F(DhcpLease, isReadAsDhcpcdKeepsIt) {
+    const std::string head = std::string(16, 2) + "\x0A\0\0\x33"s + std::string(216, 0) + "c\x82Sc";
+    const struct {
+        std::string options, url;
+    } cases[] = {
+        {"\x35\1\5\0\xFC\x0Bhttp://pac/\xFF"s, "http://pac/"},
+        {"\xFC\5http:\xFC\4//a/", "http://a/"},  // longer ones come in parts
+        {"\xFF\xFC\7http://", ""},
+        {"\x35", ""},
+        {"\x35\xF0\xFC", ""},
+    };
+    for (const auto& [options, url] : cases) {
+        m_machine.system("/var/lib/dhcpcd/eth0.lease", head + options);
+        const auto urls = host::leasedPacUrls();
+        EXPECT_EQ(urls.empty() ? "" : urls[0], url) << options;
+    }
 }
 
 TEST_F(DhcpLease, isReadAsOthersWriteIt) {
