@@ -78,6 +78,7 @@ void setup_url_associations(bool machineWide) {
     const std::string scheme = urlSchemeName();
     LOG(HARLEN_CLIENT, DBG1) << "Setting up URL Handlers [" << machineWide << "] [" << scheme
                              << "]";
+    LOG(HARLEN_CLIENT, INFO) << "Defining URL Handler to " << scheme;
     logFailure(host::registerUrlScheme(scheme, TR("#PRODUCT"),
                                        {CEnvironment::GetExePath().path(), "--launch-session"},
                                        machineWide));
@@ -88,5 +89,6 @@ void cleanup_url_associations(bool machineWide) {
     const std::string scheme = urlSchemeName();
     LOG(HARLEN_CLIENT, DBG1) << "Cleaning up URL Handlers [" << machineWide << "] [" << scheme
                              << "]";
+    LOG(HARLEN_CLIENT, INFO) << "Deleting URL Handler from " << scheme;
     logFailure(host::removeUrlScheme(scheme, machineWide));
 }

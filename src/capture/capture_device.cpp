@@ -4,6 +4,7 @@
 #include <thread>
 #include <utility>
 
+#include "capture/pointer_image.h"
 #include "log/log.h"
 
 namespace nspw {
@@ -124,6 +125,7 @@ void CaptureDevice::setDevice(std::string display, bool force) {
             m_currentDisplay = display;
         }
         const Rectangle previousRect = std::exchange(m_currentRect, currentDisplayRect());
+        m_lastFrame = nullptr;
         dropVideoFrame();
         hasChanged = m_currentMethod != previousMethod || display != previousDisplay ||
                      m_currentRect != previousRect;
@@ -172,6 +174,24 @@ std::shared_ptr<ScreenCaptureMethod> CaptureDevice::openFirst(std::string& displ
     const auto opened =
         std::ranges::find_if(m_methods, [](const auto& method) { return tryToOpen(*method, ""); });
     return opened == m_methods.end() ? last : *opened;
+}
+
+std::shared_ptr<PointerImage> CaptureDevice::pointerImage() {
+    return std::make_shared<PointerImage>();
+}
+
+int CaptureDevice::grabVideoFrame(std::shared_ptr<VideoFrame>&, const std::function<bool()>&) {
+    return 0;
+}
+
+void CaptureDevice::keepLastFrame(std::shared_ptr<BitmapBuffer> frame) {
+    const std::lock_guard lock(m_mutex);
+    m_lastFrame = std::move(frame);
+}
+
+std::shared_ptr<BitmapBuffer> CaptureDevice::lastFrame() const {
+    const std::lock_guard lock(m_mutex);
+    return m_lastFrame;
 }
 
 Region CaptureDevice::takePendingRegion(bool alternative) {

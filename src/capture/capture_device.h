@@ -15,6 +15,9 @@
 
 namespace nspw {
 
+class PointerImage;
+class VideoFrame;
+
 // Captures one display at a time, by the best method that can. Which display that is stands in the
 // options; whoever changes it there, or asks for another, is served on the device's own thread.
 // For single pictures the thread isn't needed: TakeSnapshot() works without it.
@@ -45,6 +48,18 @@ public:
     // From the desktop's to those of a display; without a name, the current one.
     Rectangle toDisplayCoordinates(Rectangle rect, const std::string& display = {}) const;
     Region toDisplayCoordinates(const Region& region, const std::string& display = {}) const;
+
+    // The picture of the pointer as it is now. It is empty where the device doesn't see one.
+    virtual std::shared_ptr<PointerImage> pointerImage();
+    // The current display as a frame for whoever encodes it, and how many there have been. A frame
+    // is handed out again while nothing is new; 0 comes without one. The gate, if any, may refuse.
+    virtual int grabVideoFrame(std::shared_ptr<VideoFrame>& frame,
+                               const std::function<bool()>& isRefused = {});
+
+    // Whoever delivers pictures keeps the last one here, to compare the next with. It is gone once
+    // another display is captured, or in another way.
+    void keepLastFrame(std::shared_ptr<BitmapBuffer> frame);
+    std::shared_ptr<BitmapBuffer> lastFrame() const;
 
     // How long to wait from one picture to the next, in milliseconds. A machine with one processor
     // has other work to do as well.
@@ -102,6 +117,7 @@ private:
     std::vector<std::shared_ptr<ScreenCaptureMethod>> m_methods;  // the last captures nothing
     std::shared_ptr<ScreenCaptureMethod> m_currentMethod;
     Rectangle m_currentRect;
+    std::shared_ptr<BitmapBuffer> m_lastFrame;
     std::array<Region, 2> m_pendingRegions;
     std::string m_fallbackLoggedFor;
     std::string m_checkedDisplay;  // the last wish in the options that was looked at

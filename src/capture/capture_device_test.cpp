@@ -85,6 +85,17 @@ TEST_F(CaptureDevice, TakesTheFirstMethodThatOpensTheDisplay) {
                                          "Capture switching to slow for left"));
 }
 
+TEST_F(CaptureDevice, KeepsTheLastFrameOfADisplay) {
+    select("main");
+    const auto frame = std::make_shared<nspw::BitmapBuffer>();
+    device.keepLastFrame(frame);
+    device.SelectDisplay("main");
+    nspw::settle(device);
+    EXPECT_EQ(device.lastFrame(), frame);
+    select("left");
+    EXPECT_EQ(device.lastFrame(), nullptr);
+}
+
 TEST_F(CaptureDevice, DoesNothingTwiceUnlessForced) {
     select("main");
     device.SelectDisplay("main");

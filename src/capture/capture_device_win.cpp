@@ -94,7 +94,7 @@ std::shared_ptr<ImageScalerD3D> CaptureDeviceWin::gpuScalerFor(const Device& dev
     return m_gpuScaler;
 }
 
-int CaptureDeviceWin::grabVideoFrame(std::shared_ptr<VideoFrameD3D>& frame,
+int CaptureDeviceWin::grabVideoFrame(std::shared_ptr<VideoFrame>& frame,
                                      const std::function<bool()>& isRefused) {
     if ((isRefused && isRefused()) || !m_gpuEnabled.value())
         return 0;

@@ -39,12 +39,10 @@ public:
     // The next frame of an animated one. Fails when none shows.
     host::Result<host::Cursor> currentCursor();
     // Of the current cursor, or of the arrow when none shows.
-    std::shared_ptr<PointerImage> pointerImage();
-
-    // The current display as a frame on the adapter, and how many there have been. A frame is
-    // handed out again while nothing is new; 0 comes without one. The gate, if any, may refuse.
-    int grabVideoFrame(std::shared_ptr<VideoFrameD3D>& frame,
-                       const std::function<bool()>& isRefused = {});
+    std::shared_ptr<PointerImage> pointerImage() override;
+    // On the adapter, where that is quicker than the processor.
+    int grabVideoFrame(std::shared_ptr<VideoFrame>& frame,
+                       const std::function<bool()>& isRefused = {}) override;
 
 protected:
     void attachHooks() override;

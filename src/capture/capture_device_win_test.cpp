@@ -82,7 +82,7 @@ TEST_F(CaptureDeviceWin, MakesThePictureOfACursorOnce) {
 }
 
 TEST_F(CaptureDeviceWin, HandsOutFramesOfTheAdapter) {
-    std::shared_ptr<nspw::VideoFrameD3D> first, next;
+    std::shared_ptr<nspw::VideoFrame> first, next;
     EXPECT_EQ(device.grabVideoFrame(first), 0);  // nothing is captured yet
     device.Start();
     device.SelectDisplay("main");
@@ -91,6 +91,7 @@ TEST_F(CaptureDeviceWin, HandsOutFramesOfTheAdapter) {
     EXPECT_EQ(device.grabVideoFrame(first, [] { return true; }), 0);
     EXPECT_EQ(device.grabVideoFrame(first), 1);
     EXPECT_EQ(first->size(), (nspw::Size{4, 2}));
+    EXPECT_TRUE(first->isGpuResident());
     host::shiftClocks(0ms, 10ms);
     EXPECT_EQ(device.grabVideoFrame(next), 1);
     host::shiftClocks(0ms, 40ms);
@@ -110,7 +111,7 @@ TEST_F(CaptureDeviceWin, LeavesASlowAdapterAlone) {
     device.Start();
     device.SelectDisplay("main");
     nspw::settle(device);
-    std::shared_ptr<nspw::VideoFrameD3D> frame;
+    std::shared_ptr<nspw::VideoFrame> frame;
     method->device = std::make_shared<host::GraphicsDevice>();
     EXPECT_EQ(device.grabVideoFrame(frame), 0);
     EXPECT_FALSE(log.contains("calibration"));  // which takes seconds

@@ -49,7 +49,10 @@ bool ScreenCaptureWinGDI::open(const std::string& display) {
     const auto names = m_device.desktop().displayNamesWithDesktop();
     if (!display.empty() && std::ranges::find(names, display) == names.end())
         return false;
-    frameBuffer()->Resize(m_device.desktop().displayRect(display).size(), formats::xrgb32);
+    const host::PixelBits bits = host::screen().pixelBits();
+    frameBuffer()->Resize(
+        m_device.desktop().displayRect(display).size(),
+        pixelFormatOfBitmap(bits.count, ColourMasks{bits.red, bits.green, bits.blue}));
     constexpr int doubleClickTime = 500;
     m_shapeTimer->restart(doubleClickTime + 100);
     m_positionTimer->restart(50);

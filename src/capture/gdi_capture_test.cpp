@@ -64,6 +64,19 @@ TEST_F(GdiCapture, CopiesAnyDisplay) {
     EXPECT_EQ(pixel(4, 5), 0);
 }
 
+TEST_F(GdiCapture, KeepsPixelsAsTheDisplayDoes) {
+    screen.pixelBits = {16, 0xF800, 0x07E0, 0x001F};
+    method.open("main");
+    capture();
+    EXPECT_EQ(method.frameBuffer()->format(), nspw::formats::rgb565);
+    EXPECT_EQ(pixel(), 0xE007E0);  // two of them
+
+    screen.pixelBits = {32, 0x3FF00000, 0xFFC00, 0x3FF};
+    method.open("main");
+    capture();
+    EXPECT_EQ(pixel(), 0x0FFC00);
+}
+
 TEST_F(GdiCapture, SaysWhyTheScreenCantBeCopied) {
     const auto reasonOf = [this](int step) {
         screen.probe = {step, 8};

@@ -11,17 +11,16 @@ namespace nspw {
 
 using host::Texture;
 
+VideoFrame::VideoFrame(Size size, Region changed)
+    : m_size(size), m_time(clocks::monotonicMilliseconds()), m_changed(std::move(changed)) {}
+
 VideoFrameD3D::VideoFrameD3D(std::shared_ptr<Texture> texture,
                              std::shared_ptr<ImageScalerD3D> scaler,
                              std::shared_ptr<std::recursive_mutex> deviceMutex)
-    : m_texture(std::move(texture)),
+    : VideoFrame({uint16_t(texture->width), uint16_t(texture->height)}),
+      m_texture(std::move(texture)),
       m_scaler(std::move(scaler)),
-      m_deviceMutex(std::move(deviceMutex)),
-      m_time(clocks::monotonicMilliseconds()) {}
-
-Size VideoFrameD3D::size() const {
-    return {uint16_t(m_texture->width), uint16_t(m_texture->height)};
-}
+      m_deviceMutex(std::move(deviceMutex)) {}
 
 std::shared_ptr<BitmapBuffer> VideoFrameD3D::toBitmap(const PixelFormat& format, Size size) {
     const std::lock_guard lock(*m_deviceMutex);

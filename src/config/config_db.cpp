@@ -127,6 +127,16 @@ bool AConfigDB::setArray(std::string_view name, const std::vector<std::string>& 
     return stored;
 }
 
+bool AConfigDB::renameValue(std::string_view key, std::string_view newKey,
+                            std::string_view section) {
+    const auto value = getStored(key, section);
+    if (!value || !setStored(newKey, section, *value))
+        return false;
+    if (!equalsIgnoreCase(key, newKey))
+        deleteValue(key, section);
+    return true;
+}
+
 void AConfigDB::copySubtree(std::string_view from, AConfigDB& target, std::string_view to,
                             bool recursive) {
     const auto sections = recursive ? listSections(from) : std::vector<std::string>();

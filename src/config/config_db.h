@@ -56,6 +56,10 @@ public:
     bool setArray(std::string_view name, const std::vector<std::string>& items,
                   std::string_view section = {});
 
+    // In place of any value of the new name. False when there is nothing to rename or the new one
+    // can't be stored; the old one stays then.
+    bool renameValue(std::string_view key, std::string_view newKey, std::string_view section = {});
+
     // A store whose root is that section, whether it exists yet or not. It may outlive this one.
     // Without a name it is a second store of the same settings.
     virtual std::unique_ptr<AConfigDB> openSection(std::string_view name) = 0;

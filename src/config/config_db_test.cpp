@@ -5,6 +5,7 @@
 #include <filesystem>
 #include <functional>
 
+#include "config/caching_config_db.h"
 #include "config/ini_file_config_db.h"
 #include "config/mirror_config_db.h"
 #include "config/registry_config_db.h"
@@ -45,6 +46,17 @@ TEST_F(ConfigDBTest, listsAreReplacedAsAWhole) {
     EXPECT_THAT(m_db.getArray("places", "button"), ElementsAre("one"));
 }
 
+TEST_F(ConfigDBTest, aValueCanHaveAnotherName) {
+    EXPECT_FALSE(m_db.renameValue("old", "new", "A"));
+    m_db.setValue("old", " text", "A");
+    m_db.setValue("new", "other", "A");
+    EXPECT_FALSE(m_db.renameValue("old", "no=key", "A"));
+    EXPECT_TRUE(m_db.renameValue("old", "OLD", "A"));
+    EXPECT_TRUE(m_db.renameValue("old", "new", "A"));
+    EXPECT_EQ(m_db.getValue("new", "", "A"), " text");
+    EXPECT_THAT(m_db.listKeys("A"), ElementsAre("new"));
+}
+
 TEST_F(ConfigDBTest, anOpenedSectionOutlivesItsDeletion) {
     const auto section = m_db.openSection("Proxy");
     const auto below = section->openSection("a:443");
@@ -62,6 +74,7 @@ TEST_F(ConfigDBTest, aSectionOutlivesItsStore) {
     const std::function<std::unique_ptr<AConfigDB>()> stores[] = {
         [&] { return std::make_unique<CINIFileConfigDB>(m_host.path() + "settings.ini"); },
         [&] { return std::make_unique<CMirrorConfigDB>(m_db, m_other); },
+        [&] { return std::make_unique<CachingConfigDB>(m_db); },
         [] {
             return std::make_unique<CRegistryConfigDB>(host::Hive::LocalMachine, "Software",
                                                        CRegistryConfigDB::Writable);

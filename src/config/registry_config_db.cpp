@@ -55,11 +55,16 @@ std::string valueName(std::string_view key) {
 }  // namespace
 
 CRegistryConfigDB::CRegistryConfigDB(host::Hive hive, std::string_view path, Access access)
-    : m_hive(hive), m_path(path), m_access(access) {
-    const auto key = open({}, access == Writable ? Open::Create : Open::Read);
-    if (!key)
-        LOG(UTIL, DBG1) << "can't open registry key " << m_path << " -- "
-                        << host::errorText(key.code());
+    : m_hive(hive), m_path(path), m_access(access == ReadOnly ? ReadOnly : Writable) {
+    constexpr Open ways[] = {Open::Read, Open::Create, Open::Write};
+    const auto key = open({}, ways[access]);
+    if (key)
+        return;
+    const std::string failure =
+        "can't open registry key " + m_path + " -- " + host::errorText(key.code());
+    LOG(UTIL, DBG1) << failure;
+    if (access == WritableIfExists)
+        throw std::runtime_error(failure);
 }
 
 CRegistryConfigDB::CRegistryConfigDB(const CRegistryConfigDB& parent, std::string_view section)

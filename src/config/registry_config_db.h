@@ -19,9 +19,12 @@
 // empty; of these only a damaged one takes values.
 class CRegistryConfigDB : public AConfigDB {
 public:
-    enum Access { ReadOnly, Writable };
+    enum Access {
+        ReadOnly,
+        Writable,          // makes the key when it is missing, and sections when they get a value
+        WritableIfExists,  // throws std::runtime_error for a key that can't be opened
+    };
 
-    // A writable one makes the key when it is missing, and sections when they get a value.
     CRegistryConfigDB(host::Hive hive, std::string_view path, Access access = ReadOnly);
 
     // Who may use the key and all below it.

@@ -58,6 +58,16 @@ TEST_F(RegistryConfigTest, aReadOnlyStoreChangesNothing) {
     EXPECT_EQ(early.getValue("host"), "a");
 }
 
+TEST_F(RegistryConfigTest, canBeWrittenOnlyIfItExists) {
+    const auto open = [] {
+        return CRegistryConfigDB(Hive::LocalMachine, path, CRegistryConfigDB::WritableIfExists);
+    };
+    EXPECT_THROW(open(), std::runtime_error);
+    EXPECT_FALSE(RegistryKey::open(Hive::LocalMachine, path, host::Open::Read));
+    const CRegistryConfigDB creator(Hive::LocalMachine, path, CRegistryConfigDB::Writable);
+    EXPECT_TRUE(open().setValue("host", "a", "section"));
+}
+
 TEST_F(RegistryConfigTest, expandsReferences) {
     setenv("CONFIG_TEST", "home", 1);
     CRegistryConfigDB db(Hive::CurrentUser, path, CRegistryConfigDB::Writable);

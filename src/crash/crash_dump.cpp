@@ -5,18 +5,17 @@
 #include <string_view>
 
 #include "config/site_settings.h"
-#include "crash/crash_report.h"
 #include "host/crash.h"
 #include "log/log.h"
 #include "platform/folders.h"
 
-void initializeCrashDumps(const CCmdLineArgs& arguments) {
+void initializeCrashDumps(const CCmdLineArgs& arguments, CrashReport report) {
     if (const int at = arguments.find("-sendcrash"); at >= 0) {
         if (at + 1 == int(arguments.size())) {
             LOG(NONE, INFO) << "did not receive dump file argument -- exiting";
             exit(1);
         }
-        reportCrash(arguments[at + 1]);
+        reportCrash(arguments[at + 1], std::move(report));
         exit(0);
     }
 

@@ -2,7 +2,6 @@
 
 #include <cstdlib>
 #include <filesystem>
-#include <map>
 #include <stdexcept>
 
 #include "config/ini_file_config_db.h"
@@ -22,10 +21,8 @@ using namespace std::chrono_literals;
 
 namespace {
 
-using Fields = std::map<std::string, std::string>;
-
-constexpr int64_t shortestPause = 3601;  // seconds
-constexpr uintmax_t largestDump = 8 << 20;
+constexpr int64_t shortestPause = 3601;   // seconds
+constexpr uintmax_t mostBytes = 8 << 20;  // of all files together
 
 std::string makeBoundary() {
     std::string boundary;
@@ -34,49 +31,46 @@ std::string makeBoundary() {
     return boundary;
 }
 
-// The dump as a part of the report. One that can't be sent leaves the reason among the fields.
-std::string filePart(const CPath& dump, const std::string& boundary, Fields& fields) {
-    const std::string name = "crash.dmp";
-    CFile file;
-    if (!file.open(dump, "rb")) {
-        fields[name] =
-            "open failed, error = " + std::to_string(file.lastError()) + " -- " + dump.path();
-        return {};
+// The files as parts of the report. One that can't be sent leaves the reason among the fields.
+std::string fileParts(CrashReport& report, const std::string& boundary) {
+    std::string parts;
+    int number = -1;
+    for (const auto& [name, path] : report.files) {
+        const std::string part = "FILE" + std::to_string(++number);
+        CFile file;
+        if (!file.open(path, "rb")) {
+            report.fields[name] =
+                "open failed, error = " + std::to_string(file.lastError()) + " -- " + path.path();
+            continue;
+        }
+        std::error_code error;
+        const uintmax_t size = std::filesystem::file_size(path.path(), error);
+        LOG(NONE, INFO) << part << "=" << path.path() << " (" << size << ")";
+        if (error || size > mostBytes || parts.size() + size > mostBytes) {
+            LOG(NONE, INFO) << " TOO BIG, SKIPPED";
+            report.fields[name] = std::to_string(size) + " too big, skipped";
+            continue;
+        }
+        std::string content(size, '\0');
+        content.resize(file.read(content.data(), 1, size));
+        parts += "--" + boundary + "\r\nContent-Disposition: form-data; name=\"" + part +
+                 "\"; filename=\"" + name + "\"\r\nContent-Type: application/octet-stream\r\n\r\n" +
+                 content + "\r\n";
     }
-    std::error_code error;
-    const uintmax_t size = std::filesystem::file_size(dump.path(), error);
-    LOG(NONE, INFO) << "FILE0=" << dump.path() << " (" << size << ")";
-    if (error || size > largestDump) {
-        LOG(NONE, INFO) << " TOO BIG, SKIPPED";
-        fields[name] = std::to_string(size) + " too big, skipped";
-        return {};
-    }
-    std::string content(size, '\0');
-    content.resize(file.read(content.data(), 1, size));
-    return "--" + boundary + "\r\nContent-Disposition: form-data; name=\"FILE0\"; filename=\"" +
-           name + "\"\r\nContent-Type: application/octet-stream\r\n\r\n" + content + "\r\n";
+    return parts;
 }
 
-std::string buildReport(const CPath& dump, int otherCrashes, const std::string& boundary) {
+std::string buildBody(CrashReport& report, const std::string& boundary) {
     LOG(NONE, INFO) << "------------ BEGIN CRASHDUMP ------------";
-    Fields fields = {
-        {"Company", getSiteSetting("COMPANY")},
-        {"CrashCountSinceLastSend", std::to_string(otherCrashes)},
-        {"NSPlatform", "Win32"},
-        {"NSProduct", toUpper(getSiteSetting("TOUCHID"))},
-        {"NSProductVersion", CEnvironment::GetBuildVersion()},
-        {"OS", CEnvironment::GetWindowsProductName()},
-        {"OSVersion", CEnvironment::GetOSVersionString()},
-    };
-    const std::string file = filePart(dump, boundary, fields);
-    std::string report;
-    for (const auto& [name, value] : fields) {
+    const std::string files = fileParts(report, boundary);
+    std::string body;
+    for (const auto& [name, value] : report.fields) {
         LOG(NONE, INFO) << name << "=" << value;
-        report += "--" + boundary + "\r\nContent-Disposition: form-data; name=\"" + name +
-                  "\"\r\n\r\n" + value + "\r\n";
+        body += "--" + boundary + "\r\nContent-Disposition: form-data; name=\"" + name +
+                "\"\r\n\r\n" + value + "\r\n";
     }
     LOG(NONE, INFO) << "------------  END  CRASHDUMP ------------";
-    return report + file + "--" + boundary + "--\r\n";
+    return body + files + "--" + boundary + "--\r\n";
 }
 
 // A dump may hold anything that the process knew, so it goes to nobody who only claims to be the
@@ -94,15 +88,15 @@ void connectToCollector(CTCPSSLClientSocket& socket) {
         throw std::runtime_error("can't verify the identity of " + collector);
 }
 
-void post(const std::string& report, const std::string& boundary) {
+void post(const std::string& body, const std::string& boundary) {
     SocketWatch watch({25s});  // the crashed process waits for a minute
     CTCPSSLClientSocket socket;
     connectToCollector(socket);
     const std::string request = "POST / HTTP/1.0\r\nHost: " + socket.getRemoteHost() +
                                 "\r\nUser-Agent: KS-CrashDump\r\n"
                                 "Content-Type: multipart/form-data; boundary=" +
-                                boundary + "\r\nContent-Length: " + std::to_string(report.size()) +
-                                "\r\n\r\n" + report;
+                                boundary + "\r\nContent-Length: " + std::to_string(body.size()) +
+                                "\r\n\r\n" + body;
     int error;
     if (socket.writeString(request, error) != int(request.size())) {
         LOG(NONE, ERROR) << "HttpsPost error " << error;
@@ -119,7 +113,11 @@ void post(const std::string& report, const std::string& boundary) {
     } while (length >= 0 && error <= 0);  // -1: there is more of the line
 }
 
-void sendIfDue(const CPath& dump) {
+void sendIfDue(const CPath& dump, CrashReport& report) {
+    if (report.isWanted && !report.isWanted(report)) {
+        LOG(NONE, INFO) << "not sending crashdump -- callback returned false";
+        return;
+    }
     CINIFileConfigDB counter(CEnvironment::GetSystemTempDir() /
                                  ("kscs-" + CEnvironmentUser::GetCurrentProcessUserId() + ".ini"),
                              CEnvironment::GetExePath().getFileName());
@@ -132,8 +130,18 @@ void sendIfDue(const CPath& dump) {
     // Now, as one that can't be sent isn't tried again either.
     counter.setInt("count", 0);
     counter.setValue("last-send", std::to_string(clocks::wallSeconds()));
+    report.files["crash.dmp"] = dump;
+    report.fields.merge(std::map<std::string, std::string>{
+        {"Company", getSiteSetting("COMPANY")},
+        {"CrashCountSinceLastSend", std::to_string(count)},
+        {"NSPlatform", "Win32"},
+        {"NSProduct", toUpper(getSiteSetting("TOUCHID"))},
+        {"NSProductVersion", CEnvironment::GetBuildVersion()},
+        {"OS", CEnvironment::GetWindowsProductName()},
+        {"OSVersion", CEnvironment::GetOSVersionString()},
+    });
     const std::string boundary = makeBoundary();
-    post(buildReport(dump, count, boundary), boundary);
+    post(buildBody(report, boundary), boundary);
 }
 
 bool isLastDumpWanted() {
@@ -175,9 +183,9 @@ void removeOldDumps(const CPath& dump) {
 
 }  // namespace
 
-void reportCrash(const CPath& dump) {
+void reportCrash(const CPath& dump, CrashReport report) {
     try {
-        sendIfDue(dump);
+        sendIfDue(dump, report);
     } catch (const std::exception& error) {
         LOG(NONE, ERROR) << "HttpsPost: exception -- " << error.what();
     }

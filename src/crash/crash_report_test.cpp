@@ -21,9 +21,9 @@ using testing::StartsWith;
 
 namespace {
 
-class CrashReport : public testing::Test {
+class Crash : public testing::Test {
 protected:
-    CrashReport() {
+    Crash() {
         m_certificates.make("root", "/CN=Root", {"basicConstraints=critical,CA:TRUE"});
         m_certificates.make("server", "/CN=Server", {"subjectAltName=DNS:localhost"}, "root");
         m_site.trust({m_certificates.der("root")});
@@ -32,9 +32,10 @@ protected:
 
     std::string path(const std::string& name) const { return m_machine.path() + name; }
     // The requests that the crash leads to.
-    std::vector<std::string> requestsAfterCrash(const std::string& dump = "memory") {
+    std::vector<std::string> requestsAfterCrash(const std::string& dump = "memory",
+                                                const CrashReport& report = {}) {
         std::ofstream(path("new.dmp")) << dump;
-        reportCrash(path("new.dmp"));
+        reportCrash(path("new.dmp"), report);
         EXPECT_FALSE(CPath::existsPath(path("new.dmp")));
         const std::lock_guard lock(m_mutex);
         return std::exchange(m_requests, {});
@@ -60,7 +61,7 @@ protected:
     const peers::Server m_collector{[this](CTCPSocket& client) { collect(client); }};
 };
 
-TEST_F(CrashReport, tellsTheCollector) {
+TEST_F(Crash, tellsTheCollector) {
     const auto requests = requestsAfterCrash("any\r\n bytes");
     ASSERT_EQ(requests.size(), 1u);
     std::string request = requests[0];
@@ -89,7 +90,31 @@ TEST_F(CrashReport, tellsTheCollector) {
             "Content-Type: application/octet-stream\r\n\r\nany\r\n bytes\r\n--B--\r\n");
 }
 
-TEST_F(CrashReport, goesOutOnceAnHour) {
+TEST_F(Crash, holdsWhatAProgramAddsToIt) {
+    std::ofstream(path("log")) << "last words";
+    std::ofstream(path("large")) << std::string(8388608, 'x');
+    CrashReport report{{{"NSProduct", "OTHER"}}, {{"a.log", path("log")}, {"gone", path("gone")}}};
+    report.isWanted = [&](CrashReport& own) {
+        own.files["z.log"] = path("large");
+        return true;
+    };
+    const auto requests = requestsAfterCrash("memory", report);
+    ASSERT_EQ(requests.size(), 1u);
+    for (const char* part :
+         {"name=\"NSProduct\"\r\n\r\nOTHER\r\n", "name=\"gone\"\r\n\r\nopen failed, error = 2 -- ",
+          "name=\"z.log\"\r\n\r\n8388608 too big, skipped",
+          "name=\"FILE0\"; filename=\"a.log\"\r\nContent-Type: "
+          "application/octet-stream\r\n\r\nlast words",
+          "name=\"FILE1\"; filename=\"crash.dmp\""})
+        EXPECT_THAT(requests[0], HasSubstr(part));
+
+    host::shiftClocks(3601s, 0s);
+    report.isWanted = [](auto&) { return false; };
+    EXPECT_THAT(requestsAfterCrash("memory", report), IsEmpty());
+    EXPECT_EQ(requestsAfterCrash().size(), 1u) << "the other one doesn't count";
+}
+
+TEST_F(Crash, goesOutOnceAnHour) {
     EXPECT_EQ(requestsAfterCrash().size(), 1u);
     for (int i = 0; i < 2; ++i)
         EXPECT_THAT(requestsAfterCrash(), IsEmpty());
@@ -103,7 +128,7 @@ TEST_F(CrashReport, goesOutOnceAnHour) {
     EXPECT_EQ(requestsAfterCrash().size(), 1u) << "the clock was ahead";
 }
 
-TEST_F(CrashReport, leavesOutADumpThatIsTooBig) {
+TEST_F(Crash, leavesOutADumpThatIsTooBig) {
     EXPECT_THAT(requestsAfterCrash(std::string(8388608, 'x')), ElementsAre(HasSubstr("FILE0")));
     host::shiftClocks(3601s, 0s);
     const auto requests = requestsAfterCrash(std::string(8388609, 'x'));
@@ -113,7 +138,7 @@ TEST_F(CrashReport, leavesOutADumpThatIsTooBig) {
 }
 
 // It may hold whatever the program had in its memory.
-TEST_F(CrashReport, goesToNobodyElse) {
+TEST_F(Crash, goesToNobodyElse) {
     m_site.set("CACERT", "");
     EXPECT_THAT(requestsAfterCrash(), IsEmpty());
     m_site.set("CRASH_HOST", "");
@@ -121,7 +146,7 @@ TEST_F(CrashReport, goesToNobodyElse) {
     EXPECT_THAT(requestsAfterCrash(), IsEmpty());
 }
 
-TEST_F(CrashReport, removesDumpsThatWereNeverSent) {
+TEST_F(Crash, removesDumpsThatWereNeverSent) {
     const auto before = std::filesystem::file_time_type::clock::now();
     for (const std::string name : {"1234", "5678", "other"}) {
         std::ofstream(path(name + ".dmp")) << "memory";
@@ -134,7 +159,7 @@ TEST_F(CrashReport, removesDumpsThatWereNeverSent) {
     EXPECT_TRUE(CPath::existsPath(path("other.dmp")));
 }
 
-TEST_F(CrashReport, keepsTheLastDumpOnRequest) {
+TEST_F(Crash, keepsTheLastDumpOnRequest) {
     CRegistryConfigDB(host::Hive::LocalMachine, "SOFTWARE\\Olvane", CRegistryConfigDB::Writable)
         .setInt("DisableCrashdumpCleanup", 1);
     std::ofstream(path("last-dump.dmp")) << "old";

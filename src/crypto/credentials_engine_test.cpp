@@ -135,6 +135,8 @@ TEST_F(CredentialsEngineTest, certificatesDescribeTheEndpoint) {
     const auto shift = noon.time_since_epoch() - host::wallTime();
     host::shiftClocks(shift, 0s);
     const KeyPair key(params);
+    EXPECT_EQ(key.serialNumber().front(), 0x0F);
+    EXPECT_EQ(key.serialNumber().back(), 0xF0);
     EXPECT_EQ(key.subject(),
               "CN=id, L=Söhne,O=x,ST=ST,O=" + params.organization + ",OU=PC7,C=DE,STREET=Street");
 

@@ -162,6 +162,11 @@ void KeyPair::requireLife() const {
         throw std::system_error(Error::KeyExpired);
 }
 
+std::vector<uint8_t> KeyPair::serialNumber() const {
+    const CGuid::Bytes& serial = m_params.serial.bytes();
+    return {serial.rbegin(), serial.rend()};
+}
+
 std::string KeyPair::subject() const {
     std::string text;
     if (isExpired())

@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <string>
 #include <system_error>
+#include <vector>
 
 #include "host/openssl.h"
 #include "platform/guid.h"
@@ -55,6 +56,9 @@ public:
 
     bool isExpired() const;
     clocks::Seconds secondsRemaining() const;
+
+    // As the certificate has it, the last byte first.
+    std::vector<uint8_t> serialNumber() const;
 
     // "CN=id, L=company,O=host". Empty when the key has expired.
     std::string subject() const;

@@ -6,11 +6,9 @@
 #include "nls/text.h"
 #include "text/escaped_text.h"
 #include "text/strings.h"
-#include "text/utf.h"
 
 namespace {
 
-constexpr size_t maxAnswerSize = 8192;
 constexpr std::string_view passwordAnswer = "000000000000000";
 
 using Fault = std::optional<std::string>;
@@ -30,32 +28,6 @@ std::set<std::string> valuesOf(const Options& options, const std::set<size_t>& c
     for (const size_t i : chosen)
         values.insert(options.at(i).value);
     return values;
-}
-
-std::optional<std::string> wholeAnswer(const FormFieldDef& field, const FormInput& input) {
-    const bool isChosen = !input.chosen.empty();
-    switch (field.displayType) {
-        case FormDisplayType::Label:
-            return std::nullopt;
-        case FormDisplayType::Text:
-        case FormDisplayType::MultilineText:
-        case FormDisplayType::Integer:
-            return std::string(trim(input.text));
-        case FormDisplayType::Password:
-            return std::string(passwordAnswer);
-        case FormDisplayType::Checkbox:
-            return isChosen ? "1" : "0";
-        case FormDisplayType::Select:
-            return isChosen ? std::optional(field.selectableValues.at(*input.chosen.begin()).value)
-                            : std::nullopt;
-        case FormDisplayType::MultiSelect:
-            return escapedSetToText(valuesOf(field.selectableValues, input.chosen));
-        case FormDisplayType::Hidden:
-            return field.defaultValue;
-        case FormDisplayType::Button:
-            return isChosen ? field.defaultValue : "";
-    }
-    return std::nullopt;
 }
 
 // Numbers as people type them: TR() would part their thousands.
@@ -80,7 +52,7 @@ Fault findLengthFault(const FormFieldDef& field, std::string_view value) {
 }
 
 Fault findNumberFault(const FormFieldDef& field, std::string_view value) {
-    if (value.find_first_not_of("-0123456789") != value.npos)
+    if (trim(value).find_first_not_of("-0123456789") != value.npos)
         return TR("Please enter an integer value");
     const int64_t number = stringToInt64(value);
     if (number < field.minIntegerValue)
@@ -102,8 +74,16 @@ Fault findPatternFault(const FormFieldDef& field, std::string_view value) {
                                     : unpack_ex_tr(field.regexError);
 }
 
-Fault findCountFault(const FormFieldDef& field, const FormInput& input) {
-    const auto count = int32_t(valuesOf(field.selectableValues, input.chosen).size());
+Fault findChoiceFault(const FormFieldDef& field, const std::set<std::string>& values) {
+    for (const std::string& value : values) {
+        if (findOptions(field.selectableValues, {value}).empty())
+            return internalFault(field, "the selected value is not valid [" + value + "]");
+    }
+    const auto count = int32_t(values.size());
+    if (field.displayType == FormDisplayType::Select)
+        return count == 0 && field.minSelectableValues == 1 ? Fault(TR("Please select an option."))
+                                                            : std::nullopt;
+
     const int32_t min = field.minSelectableValues;
     const int32_t max = field.maxSelectableValues;
     if (count >= min && count <= max)
@@ -114,14 +94,41 @@ Fault findCountFault(const FormFieldDef& field, const FormInput& input) {
                     : withNumbers("Please select %d options.", min);
 }
 
-Fault findChoiceFault(const FormFieldDef& field, const FormInput& input) {
-    if (wholeAnswer(field, input).value_or("").size() > maxAnswerSize)
-        return internalFault(field, "the selected values are too long");
-    if (field.displayType == FormDisplayType::MultiSelect)
-        return findCountFault(field, input);
-    if (input.chosen.empty() && field.minSelectableValues == 1)
-        return TR("Please select an option.");
-    return std::nullopt;
+Fault findFault(const FormFieldDef& field, const std::optional<std::string>& answer) {
+    const auto type = field.displayType;
+    if (type == FormDisplayType::Label || type == FormDisplayType::Hidden ||
+        type == FormDisplayType::Button)
+        return std::nullopt;  // nobody can edit them
+    if (!field.editable)
+        return internalFault(field, "this field is not editable");
+
+    const std::string value = answer.value_or("");
+    Fault fault;
+    switch (type) {
+        case FormDisplayType::Text:
+        case FormDisplayType::Password:
+            if (value.find('\n') != value.npos)
+                return TR("The value may not contain multiple lines");
+            [[fallthrough]];
+        case FormDisplayType::MultilineText:
+            fault = findLengthFault(field, value);
+            return fault ? fault : findPatternFault(field, value);
+        case FormDisplayType::Integer:
+            fault = findNumberFault(field, value);
+            return fault ? fault : findPatternFault(field, value);
+        case FormDisplayType::Checkbox:
+            if (!answer)
+                return "";
+            return value == "0" || value == "1"
+                       ? std::nullopt
+                       : internalFault(field, "invalid bool value [" + value + "]");
+        case FormDisplayType::Select:
+            return findChoiceFault(field, answer ? std::set{value} : std::set<std::string>());
+        case FormDisplayType::MultiSelect:
+            return findChoiceFault(field, escapedTextToSet(value));
+        default:
+            return std::nullopt;
+    }
 }
 
 }  // namespace
@@ -147,43 +154,38 @@ FormInput initialInput(const FormFieldDef& field) {
 }
 
 std::optional<std::string> answerOf(const FormFieldDef& field, const FormInput& input) {
-    auto answer = wholeAnswer(field, input);
-    if (answer)
-        answer->resize(firstBytes(*answer, maxAnswerSize).size());
-    return answer;
+    const bool isChosen = !input.chosen.empty();
+    switch (field.displayType) {
+        case FormDisplayType::Label:
+            return std::nullopt;
+        case FormDisplayType::Text:
+        case FormDisplayType::MultilineText:
+        case FormDisplayType::Integer:
+            return std::string(trim(input.text));
+        case FormDisplayType::Password:
+            return std::string(passwordAnswer);
+        case FormDisplayType::Checkbox:
+            return isChosen ? "1" : "0";
+        case FormDisplayType::Select:
+            return isChosen ? std::optional(field.selectableValues.at(*input.chosen.begin()).value)
+                            : std::nullopt;
+        case FormDisplayType::MultiSelect:
+            return escapedSetToText(valuesOf(field.selectableValues, input.chosen));
+        case FormDisplayType::Hidden:
+            return field.defaultValue;
+        case FormDisplayType::Button:
+            return isChosen ? field.defaultValue : "";
+    }
+    return std::nullopt;
 }
 
-std::optional<std::string> findFault(const FormFieldDef& field, const FormInput& input) {
-    const auto type = field.displayType;
-    if (type == FormDisplayType::Label || type == FormDisplayType::Hidden ||
-        type == FormDisplayType::Button)
-        return std::nullopt;  // nobody can edit them
-    if (!field.editable)
-        return internalFault(field, "this field is not editable");
-
-    const std::string answer = answerOf(field, input).value_or("");
-    Fault fault;
-    switch (type) {
-        case FormDisplayType::Password:
-            return findLengthFault(field, input.text);
-        case FormDisplayType::Text:
-            if (answer.find('\n') != answer.npos)
-                return TR("The value may not contain multiple lines");
-            [[fallthrough]];
-        case FormDisplayType::MultilineText:
-            fault = findLengthFault(field, answer);
-            return fault ? fault : findPatternFault(field, answer);
-        case FormDisplayType::Integer:
-            fault = findNumberFault(field, answer);
-            return fault ? fault : findPatternFault(field, answer);
-        case FormDisplayType::Select:
-        case FormDisplayType::MultiSelect:
-            return findChoiceFault(field, input);
-        default:
-            return std::nullopt;
-    }
+std::optional<std::string> validateValue(const FormFieldDef& field,
+                                         const std::optional<std::string>& answer) {
+    const Fault fault = findFault(field, answer);
+    const std::string custom = fault ? unpack_ex_tr(field.customError) : "";
+    return custom.empty() ? fault : custom;
 }
 
 bool isRequired(const FormFieldDef& field) {
-    return field.displayType == FormDisplayType::Checkbox || findFault(field, {});
+    return validateValue(field, std::nullopt).has_value();
 }

@@ -22,9 +22,10 @@ FormInput initialInput(const FormFieldDef& field);
 // password stays here: its answer is always the same.
 std::optional<std::string> answerOf(const FormFieldDef& field, const FormInput& input);
 
-// What is wrong with an input, for the user to read; nothing when it will do. The text can be
-// empty.
-std::optional<std::string> findFault(const FormFieldDef& field, const FormInput& input);
+// What is wrong with an answer, or with there being none, for the user to read; nothing when it
+// will do. The text can be empty. Of a password it wants what was typed.
+std::optional<std::string> validateValue(const FormFieldDef& field,
+                                         const std::optional<std::string>& answer);
 
 // Whether the user has to do something about the field.
 bool isRequired(const FormFieldDef& field);

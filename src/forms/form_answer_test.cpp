@@ -13,7 +13,7 @@ namespace {
 
 FormFieldDef fieldOf(Definition definition) {
     definition.insert({"nm", "x"});
-    return parseFormDesc(describeForm({definition})).at(0);
+    return parseFormDesc(describeForm({definition}))->elements.at(0);
 }
 
 FormInput typed(std::string text) {
@@ -57,12 +57,6 @@ TEST(FormAnswers, areWhatTheApplianceWants) {
         EXPECT_EQ(answerOf(fieldOf(field), input), answer) << field.at("dt");
 }
 
-TEST(FormAnswers, areCutBetweenCharacters) {
-    const std::string text = std::string(8191, 'a') + "\xC3\xA4";
-    EXPECT_EQ(answerOf(fieldOf({{"dt", "1"}}), typed(text)), std::string(8191, 'a'));
-    EXPECT_EQ(answerOf(fieldOf({{"dt", "1"}}), typed(text.substr(1))), text.substr(1));
-}
-
 TEST(FormInputs, beginWithTheDefault) {
     const std::pair<Definition, FormInput> cases[] = {
         {{{"dt", "5"}, {"dv", "7"}}, typed("7")},
@@ -92,12 +86,10 @@ TEST(FormFaults, tellWhatToDo) {
         {{{"dt", "3"}}, typed("a\nb"), std::nullopt},
         {{{"dt", "1"}, {"rgx", "[a-z]+"}}, typed("a1"), "The value is not in the proper form."},
         {{{"dt", "1"}, {"rgx", "[a-z]+"}, {"rgxe", "Letters!"}}, typed("a1"), "Letters!"},
+        {{{"dt", "1"}, {"mntl", "1"}, {"e", "Who?"}}, typed(" "), "Who?"},
         {{{"dt", "1"}, {"rgx", "("}},
          {},
          "error processing regular expression -- missing closing parenthesis"},
-        // By what was typed, not by what is sent in its place.
-        {{{"dt", "2"}, {"mntl", "1"}}, {}, "Please enter a value."},
-        {{{"dt", "2"}, {"mntl", "20"}}, typed(std::string(20, 'x')), std::nullopt},
         {{{"dt", "5"}, {"mxiv", "50"}}, typed(" 42 "), std::nullopt},
         {{{"dt", "5"}, {"mxiv", "50"}}, typed("4a"), "Please enter an integer value"},
         {{{"dt", "5"}, {"mniv", "1"}, {"mxiv", "50"}}, {}, "The value must be at least 1"},
@@ -115,8 +107,22 @@ TEST(FormFaults, tellWhatToDo) {
         {{{"dt", "0"}, {"ie", "0"}}, {}, std::nullopt},
     };
     for (const auto& [field, input, fault] : cases)
-        EXPECT_EQ(findFault(fieldOf(field), input), fault)
+        EXPECT_EQ(validateValue(fieldOf(field), answerOf(fieldOf(field), input)), fault)
             << testing::PrintToString(field) << " " << input.text;
+}
+
+TEST(FormFaults, areFoundInAnswersFromElsewhere) {
+    const struct {
+        Definition field;
+        const char *answer, *fault;
+    } cases[] = {
+        {{{"dt", "2"}}, "a\nb", "The value may not contain multiple lines"},
+        {{{"dt", "4"}}, "yes", "internal error -- x -- invalid bool value [yes]"},
+        {select, "z", "internal error -- x -- the selected value is not valid [z]"},
+        {multiSelect, "a;z;", "internal error -- x -- the selected value is not valid [z]"},
+    };
+    for (const auto& [field, answer, fault] : cases)
+        EXPECT_EQ(validateValue(fieldOf(field), answer), fault);
 }
 
 TEST(FormFields, areRequiredWhenTheyCannotStayEmpty) {
@@ -155,11 +161,12 @@ TEST(FormFields, ofRandomDescriptionsCanBeUsed) {
         std::string text = describeForm(fields);
         if (round % 2)
             text[random() % text.size()] = any(std::string("\\;=:0\n"));
-        for (const FormFieldDef& field : parseFormDesc(text)) {
+        const auto form = parseFormDesc(text);
+        for (const FormFieldDef& field : form ? form->elements : std::vector<FormFieldDef>()) {
             FormInput input = initialInput(field);
             input.text += any(values);
-            answerOf(field, input);
-            findFault(field, input);
+            validateValue(field, answerOf(field, input));
+            validateValue(field, input.text);
             isRequired(field);
             ++used;
         }

@@ -10,6 +10,7 @@
 #include "platform/compress.h"
 #include "text/escaped_text.h"
 #include "text/strings.h"
+#include "text/token.h"
 
 // A description is "FORMDESC:2:<id>:" and a list of items. Each level below is escaped into the one
 // above it:
@@ -46,12 +47,6 @@ T numberAt(const Pairs& pairs, const std::string& key) {
 
 std::string range(int64_t min, int64_t max) {
     return "(" + std::to_string(min) + " .. " + std::to_string(max) + ")";
-}
-
-std::string_view takeHeader(std::string_view& text) {
-    const std::string_view header = text.substr(0, text.find(':'));
-    text.remove_prefix(std::min(header.size() + 1, text.size()));
-    return header;
 }
 
 void readTextBounds(FormFieldDef& field, const Pairs& definition) {
@@ -187,34 +182,32 @@ size_t textSize(const FormFieldDef& field) {
 
 }  // namespace
 
-std::vector<FormFieldDef> parseFormDesc(std::string_view text) {
+std::optional<FormDesc> parseFormDesc(std::string_view text) {
     const std::string unpacked = decompressString(text);
     std::string_view rest = unpacked;
-    if (const auto magic = takeHeader(rest); magic != "FORMDESC") {
+    if (const auto magic = popToken(rest, ':'); magic != "FORMDESC") {
         LOG(NONE, WARNING) << "invalid magic value in formDesc: '" << magic << "'";
-        return {};
+        return std::nullopt;
     }
-    if (const auto version = takeHeader(rest); version != "2") {
+    if (const auto version = popToken(rest, ':'); version != "2") {
         LOG(NONE, WARNING) << "invalid version: '" << version << "'";
-        return {};
+        return std::nullopt;
     }
-    takeHeader(rest);  // the form's id, which nobody asks for
-
-    std::vector<FormFieldDef> fields;
+    FormDesc form{std::string(popToken(rest, ':')), {}};
     size_t options = 0, texts = 0;
     for (const std::string& item : escapedTextToVector(rest)) {
         try {
             FormFieldDef field = readField(escapedTextToMap(item));
             options += field.selectableValues.size();
             texts += textSize(field);
-            if (fields.size() == maxFields || options > maxOptions || texts > maxTextSize) {
+            if (form.elements.size() == maxFields || options > maxOptions || texts > maxTextSize) {
                 LOG(NONE, WARNING) << "the form is too long: leaving out what follows";
                 break;
             }
-            fields.push_back(std::move(field));
+            form.elements.push_back(std::move(field));
         } catch (const Unusable& error) {
             LOG(NONE, WARNING) << error.what();
         }
     }
-    return fields;
+    return form;
 }

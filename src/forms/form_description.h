@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -44,6 +45,7 @@ struct FormFieldDef {
 
     std::vector<Option> selectableValues;
     bool radioButtons = false;
+    int32_t visibleRows = 0;  // of a list box in place of single boxes; no description asks for one
     int32_t minSelectableValues = 0;
     int32_t maxSelectableValues = 0;
 
@@ -53,6 +55,11 @@ struct FormFieldDef {
     std::string imageName;
 };
 
-// The fields in their order. What can't be used is logged and left out: a field that makes no
-// sense, or all of them when the text is no description of this version.
-std::vector<FormFieldDef> parseFormDesc(std::string_view text);
+struct FormDesc {
+    std::string formId;
+    std::vector<FormFieldDef> elements;  // in their order; names may repeat
+};
+
+// Nothing when the text is no description of this version. A field that makes no sense is left out.
+// The log tells of both.
+std::optional<FormDesc> parseFormDesc(std::string_view text);

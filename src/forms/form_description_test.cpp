@@ -21,7 +21,10 @@ const std::string survey =
 
 TEST(FormDescription, isReadLevelByLevel) {
     for (const std::string& text : {survey, compressString(survey), "\xB0" + survey}) {
-        const auto fields = parseFormDesc(text);
+        const auto form = parseFormDesc(text);
+        ASSERT_TRUE(form);
+        EXPECT_EQ(form->formId, "f1");
+        const auto& fields = form->elements;
         ASSERT_EQ(fields.size(), 2u);
 
         const FormFieldDef& email = fields[0];
@@ -50,11 +53,11 @@ TEST(FormDescription, ofAnotherKindIsRefused) {
     };
     for (const auto& [text, line] : cases) {
         const tavlo::Capture log(tavlo::Category::NONE);
-        EXPECT_THAT(parseFormDesc(text), IsEmpty());
+        EXPECT_FALSE(parseFormDesc(text));
         EXPECT_THAT(log.texts(), ElementsAre(line));
     }
     const tavlo::Capture log(tavlo::Category::NONE);
-    EXPECT_THAT(parseFormDesc("FORMDESC:2:f1:"), IsEmpty());
+    EXPECT_THAT(parseFormDesc("FORMDESC:2:f1:")->elements, IsEmpty());
     EXPECT_THAT(log.texts(), IsEmpty());
 }
 
@@ -78,8 +81,11 @@ TEST(FormDescription, losesOnlyTheFieldsThatMakeNoSense) {
     };
     for (const auto& [definition, line] : cases) {
         const tavlo::Capture log(tavlo::Category::NONE);
-        const auto fields = parseFormDesc(describeForm(
-            {{{"nm", "first"}}, definition, {{"nm", "last"}, {"dt", "1"}, {"mntl", "1"}}}));
+        const auto fields =
+            parseFormDesc(
+                describeForm(
+                    {{{"nm", "first"}}, definition, {{"nm", "last"}, {"dt", "1"}, {"mntl", "1"}}}))
+                ->elements;
         ASSERT_EQ(fields.size(), 2u) << line;
         EXPECT_EQ(fields[1].name, "last");
         EXPECT_THAT(log.texts(), ElementsAre(line));
@@ -87,7 +93,7 @@ TEST(FormDescription, losesOnlyTheFieldsThatMakeNoSense) {
 
     const tavlo::Capture log(tavlo::Category::NONE);
     const Definition unequal = {{"nm", "x"}, {"dt", "6"}, {"svl", "a;b;c"}, {"svv", "a;b"}};
-    EXPECT_THAT(parseFormDesc(describeForm({unequal})), IsEmpty());
+    EXPECT_THAT(parseFormDesc(describeForm({unequal}))->elements, IsEmpty());
     EXPECT_TRUE(log.contains("size mismatch when deserializing selectableValues"));
 }
 
@@ -103,14 +109,15 @@ TEST(FormDescription, endsBeforeItKeepsTheWizardBusy) {
     };
     for (const auto& [fields, used] : cases) {
         const tavlo::Capture log(tavlo::Category::NONE);
-        EXPECT_EQ(parseFormDesc(describeForm(fields)).size(), used);
+        EXPECT_EQ(parseFormDesc(describeForm(fields))->elements.size(), used);
         EXPECT_THAT(log.texts(), ElementsAre("the form is too long: leaving out what follows"));
     }
 }
 
 TEST(FormDescription, takesNoPictureFromElsewhere) {
     const auto button = [](const std::string& image) {
-        return parseFormDesc(describeForm({{{"nm", "b"}, {"dt", "9"}, {"img", image}}})).at(0);
+        return parseFormDesc(describeForm({{{"nm", "b"}, {"dt", "9"}, {"img", image}}}))
+            ->elements.at(0);
     };
     EXPECT_EQ(button("logo").imageName, "logo");
     for (const char* path : {"../logo", "..\\logo", "a\\b", "/etc/logo"})

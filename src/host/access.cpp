@@ -22,6 +22,9 @@ std::string idOf(std::string_view text) {
         {"SY", "S-1-5-18"},      // the system account
         {"BA", "S-1-5-32-544"},  // administrators
         {"BU", "S-1-5-32-545"},  // users
+        {"BG", "S-1-5-32-546"},  // guests
+        {"AN", "S-1-5-7"},       // whoever hasn't logged on
+        {"LA", "S-1-5-18"},      // the local administrator, who is root as well
         {"AU", "S-1-5-11"},      // whoever has logged on
         {"WD", "S-1-1-0"},       // everyone
         {"CO", "S-1-3-0"},       // whoever creates the object
@@ -34,6 +37,11 @@ std::string idOf(std::string_view text) {
 
 bool isAnyLocalUser(const std::string& id) {
     return id == "S-1-5-32-545" || id == "S-1-5-11" || id == "S-1-1-0";
+}
+
+// Guests and the like, of whom there are none here.
+bool isAnyStranger(const std::string& id) {
+    return id == "S-1-5-32-546" || id == "S-1-5-7";
 }
 
 struct Entry {
@@ -87,7 +95,7 @@ Result<AccessRule> AccessRule::parse(std::string_view sddl) {
         const auto entry = takeEntry(rest);
         if (!entry)
             return notUnderstood;
-        if (entry->inheritOnly)
+        if (entry->inheritOnly || isAnyStranger(entry->id))
             continue;
         if (entry->denies)
             denies = true;

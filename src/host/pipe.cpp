@@ -49,17 +49,36 @@ private:
     ErrorCode m_error = 0;
 };
 
+Descriptor makeSocket(PipeMode mode) {
+    const int type = mode == PipeMode::Messages ? SOCK_SEQPACKET : SOCK_STREAM;
+    return Descriptor(socket(AF_UNIX, type | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
+}
+
+bool hasMessages(const Descriptor& socket) {
+    int type = 0;
+    socklen_t size = sizeof type;
+    getsockopt(socket.get(), SOL_SOCKET, SO_TYPE, &type, &size);
+    return type == SOCK_SEQPACKET;
+}
+
 Result<Descriptor> connectIn(const std::string& root, std::string_view name) {
     const Place place(runFolder(root), name);
     if (place.error())
         return Failure{place.error()};
-    Descriptor socket(::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
-    if (!socket)
-        return Failure{fromErrno(errno)};
-    if (connect(socket.get(), place.address(), Place::addressSize) != 0) {
-        if (errno == ECONNREFUSED)  // left behind by a process that has ended
+    Descriptor socket;
+    int error = 0;
+    for (const PipeMode mode : {PipeMode::Bytes, PipeMode::Messages}) {
+        socket = makeSocket(mode);
+        if (!socket)
+            return Failure{fromErrno(errno)};
+        error = connect(socket.get(), place.address(), Place::addressSize) == 0 ? 0 : errno;
+        if (error != EPROTOTYPE)  // the listener's mode is the other
+            break;
+    }
+    if (error) {
+        if (error == ECONNREFUSED)  // left behind by a process that has ended
             return Failure{Error::NotFound};
-        return Failure{errno == EAGAIN ? Error::Busy : fromErrno(errno)};
+        return Failure{error == EAGAIN ? Error::Busy : fromErrno(error)};
     }
     fcntl(socket.get(), F_SETFL, 0);  // from here on each call says whether it waits
     return socket;
@@ -91,7 +110,8 @@ ErrorCode sendAll(int socket, std::string_view& bytes, const Waiting& waiting) {
 }  // namespace
 
 struct Pipe::Connection {
-    explicit Connection(Descriptor end) : socket(std::move(end)) {}
+    explicit Connection(Descriptor end)
+        : socket(std::move(end)), isForMessages(hasMessages(socket)) {}
     ~Connection() { shutdown(socket.get(), SHUT_RDWR); }  // ends `rest`
 
     ErrorCode beginWriting(const Waiting& waiting) {
@@ -117,6 +137,7 @@ struct Pipe::Connection {
     }
 
     const Descriptor socket;
+    const bool isForMessages;
 
     std::mutex mutex;
     std::condition_variable written;
@@ -145,9 +166,11 @@ Result<size_t> Pipe::read(std::span<char> buffer, Wait wait) {
     const int socket = connection.socket.get();
     ssize_t count = 0;
     const bool mayBlock = wait.limit.count() < 0 && !wait.abort;
+    const int onlyLook = connection.isForMessages ? MSG_PEEK | MSG_TRUNC : 0;  // gives the length
     const ErrorCode over = waitUntil(wait, [&](auto slice) {
         // One call that waits by itself, when only the other end or close() can end it.
-        count = recv(socket, buffer.data(), buffer.size(), mayBlock ? 0 : MSG_DONTWAIT);
+        count =
+            recv(socket, buffer.data(), buffer.size(), (mayBlock ? 0 : MSG_DONTWAIT) | onlyLook);
         if (count >= 0 || (errno != EAGAIN && errno != EINTR))
             return true;
         if (!mayBlock) {
@@ -158,6 +181,10 @@ Result<size_t> Pipe::read(std::span<char> buffer, Wait wait) {
     });
     if (over)
         return Failure{over};
+    if (onlyLook && count > ssize_t(buffer.size()))
+        return Failure{Error::MoreData};
+    if (onlyLook && count > 0)
+        recv(socket, buffer.data(), buffer.size(), MSG_DONTWAIT);
     if (count > 0)
         return size_t(count);
     return Failure{count == 0 ? Error::Disconnected : fromErrno(errno)};
@@ -203,7 +230,8 @@ size_t Pipe::close() {
 PipeListener::PipeListener(FileLock name, Descriptor socket)
     : m_name(std::move(name)), m_socket(std::move(socket)) {}
 
-Result<PipeListener> PipeListener::open(std::string_view name, const AccessRule& rule) {
+Result<PipeListener> PipeListener::open(std::string_view name, const AccessRule& rule,
+                                        PipeMode mode) {
     constexpr int waitingClients = 64;
     const std::string folder = makeFolder(runFolder(ownRoot()), 0755);
     const Place place(folder, name);
@@ -214,7 +242,7 @@ Result<PipeListener> PipeListener::open(std::string_view name, const AccessRule&
         return Failure{lock.code() == Error::TimedOut ? Error::NotAllowed : lock.code()};
 
     unlink(place.path());  // of an earlier listener
-    Descriptor socket(::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
+    Descriptor socket = makeSocket(mode);
     // Nobody can connect before the last step.
     if (!socket || bind(socket.get(), place.address(), Place::addressSize) != 0 ||
         chmod(place.path(), rule.pipeMode()) != 0 || listen(socket.get(), waitingClients) != 0)

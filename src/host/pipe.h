@@ -24,6 +24,10 @@ struct Peer {
     std::string accountableUser;  // see host/user.h
 };
 
+// What a read gives: whatever bytes have come, or one write of the other end, as it was. Such a
+// message can have 200 kB at most.
+enum class PipeMode { Bytes, Messages };
+
 // One end of a connection. One thread may read while others write.
 class Pipe {
 public:
@@ -35,7 +39,7 @@ public:
     ~Pipe();
 
     // Up to as many bytes as fit, as soon as there are some. Disconnected: the other end is closed
-    // and has left no more.
+    // and has left no more. MoreData: the next message doesn't fit, and is still there.
     Result<size_t> read(std::span<char> buffer, Wait wait);
 
     // A write that has begun is never broken off: when time is up it counts as done, and the rest
@@ -64,7 +68,8 @@ private:
 class PipeListener {
 public:
     // Clients can connect from here on. NotAllowed: another process has the name.
-    static Result<PipeListener> open(std::string_view name, const AccessRule& rule);
+    static Result<PipeListener> open(std::string_view name, const AccessRule& rule,
+                                     PipeMode mode = PipeMode::Bytes);
 
     Result<Pipe> accept(Wait wait);
     // Ends an accept() that waits on another thread, and all later ones, with Cancelled. The name

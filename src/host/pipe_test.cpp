@@ -13,6 +13,7 @@ using namespace std::chrono_literals;
 using host::Error;
 using host::Pipe;
 using host::PipeListener;
+using host::PipeMode;
 
 namespace {
 
@@ -121,6 +122,31 @@ TEST_F(PipeTest, aWriteThatHasBegunArrivesHoweverSlowThePeerIs) {
     const size_t lost = m_client->close();
     EXPECT_GT(lost, 0u);
     EXPECT_EQ(readAll(*m_server, first.size()).size(), first.size() - lost);
+}
+
+TEST_F(PipeTest, keepsMessagesWholeWhereTheListenerWantsIt) {
+    const auto connectTo = [&](PipeMode mode) {
+        auto listener = PipeListener::open("agent", {}, mode);
+        m_client = *Pipe::connect("agent");
+        m_server = *listener->accept({});
+        for (const char* message : {"one", "two"})
+            EXPECT_EQ(m_client->write(message, {}), 0u);
+    };
+    connectTo(PipeMode::Bytes);
+    EXPECT_EQ(*m_server->read(m_buffer, {}), 6u);
+    connectTo(PipeMode::Messages);
+    EXPECT_EQ(m_server->read({m_buffer, 2}, {}).code(), Error::MoreData);
+    EXPECT_EQ(readAll(*m_server, 1), "one");
+    EXPECT_EQ(readAll(*m_server, 1), "two");
+
+    EXPECT_NE(m_client->write(std::string(1'000'000, 'x'), {}), 0u);
+    std::thread writer([&] {
+        for (int i = 0; i < 20; ++i)
+            EXPECT_EQ(m_client->write(std::string(90'000, 'x'), {}), 0u);
+        m_client.reset();
+    });
+    EXPECT_EQ(readAll(*m_server, 2'000'000).size(), 20 * 90'000u);
+    writer.join();
 }
 
 TEST_F(PipeTest, waitsEndWhenSomebodyWantsIt) {

@@ -121,6 +121,7 @@ TEST(AccessRule, KeepsWhoMayReadAndWhoOwns) {
         {"D:P(A;OICI;FA;;;S-1-22-1-1)(A;;GR;;;WD)", 0644, 0755, 0666, 0},
         {"D:P(A;OICIIO;GA;;;BU)", 0600, 0700, 0600, 0},  // for things below it only
         {"D:P(D;;GA;;;AU)(A;;GR;;;WD)", 0600, 0700, 0600, 0},
+        {"D:(D;;GA;;;BG)(D;;GA;;;AN)(A;;GR;;;AU)(A;;GA;;;LA)", 0644, 0755, 0666, 0},
     };
     TestHost machine;
     const Descriptor folder(open(machine.path().c_str(), O_RDONLY));

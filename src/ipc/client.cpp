@@ -14,10 +14,10 @@ std::string pipeName(std::string_view endpoint) {
     return name;
 }
 
-std::unique_ptr<MessageStream> connect(std::string_view endpoint) {
+std::unique_ptr<MessageStream> connect(std::string_view endpoint, milliseconds timeout) {
     const std::string name = pipeName(endpoint);
     std::unique_ptr<MessageStream> stream;
-    const host::Wait wait{std::chrono::seconds(2), &AThread::current().stopFlag()};
+    const host::Wait wait{timeout, &AThread::current().stopFlag()};
     host::waitUntil(wait, [&](milliseconds slice) {
         auto pipe = host::Pipe::connect(name);
         if (pipe)

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <memory>
 #include <stdexcept>
 #include <string>
@@ -14,7 +15,7 @@ class ClientException : public std::runtime_error {
     using std::runtime_error::runtime_error;
 };
 
-// The server has let the client wait for two seconds.
+// The server has let the client wait for too long.
 class ClientBusyException : public ClientException {
 public:
     ClientBusyException() : ClientException("Failed to open named pipe -- busy for too long") {}
@@ -31,9 +32,11 @@ private:
     host::ErrorCode m_code;
 };
 
-// Connects to the endpoint that a Server listens on. It doesn't check who that is: ask the stream's
-// peerIdentity() before you send a secret. Throws a ClientException.
-std::unique_ptr<MessageStream> connect(std::string_view endpoint);
+// Connects to the endpoint that a Server listens on, and waits so long while that is busy. It
+// doesn't check who that is: ask the stream's peerIdentity() before you send a secret. Throws a
+// ClientException.
+std::unique_ptr<MessageStream> connect(std::string_view endpoint,
+                                       std::chrono::milliseconds timeout = std::chrono::seconds(2));
 
 // What the system calls an endpoint.
 std::string pipeName(std::string_view endpoint);

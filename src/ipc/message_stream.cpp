@@ -38,7 +38,9 @@ MessageStream::~MessageStream() {
 
 std::optional<std::string> MessageStream::readMessage(host::Wait wait) {
     if (m_closedForRead)
-        throw StreamError("closed for read");
+        throw StreamError(m_peerKnows
+                              ? "MessageStreamWithCloseSignaling -- has been closed for read"
+                              : "closed for read");
     const host::Waiting waiting(wait);
     while (!hasMessage()) {
         if (!receive(waiting.rest()))
@@ -94,7 +96,8 @@ bool MessageStream::receive(host::Wait wait) {
     if (m_closedForRead)
         throw StreamError("closed for read");
     if (count.code() == Error::Disconnected)
-        throw StreamEnd("EOF");
+        throw StreamEnd("EOF", false);
+    LOG(NONE, ERROR) << "NamedPipe::Read -- ReadFile returned an error: " << count.code();
     throw StreamError("error on stream " + std::to_string(count.code()));
 }
 
@@ -108,7 +111,7 @@ void MessageStream::obey(std::string_view news) {
         closeForWrite();
     } else if (news == closeForWriteNews) {
         m_closedForReceive = true;
-        throw StreamEnd("in-band finished");
+        throw StreamEnd("in-band finished", true);
     } else {
         LOG(UTIL, WARNING) << "ignoring unknown out of band ipc message [" << news.substr(0, 100)
                            << "]";
@@ -138,8 +141,10 @@ bool MessageStream::writeFrame(std::string_view message, char marker, host::Wait
     const host::ErrorCode error = m_pipe.write(frame, wait);
     if (error == Error::Disconnected)
         throw StreamError("the pipe has been closed");
-    if (error && error != Error::TimedOut && error != Error::Cancelled)
-        throw StreamError("error on stream " + std::to_string(error));
+    if (error && error != Error::TimedOut && error != Error::Cancelled) {
+        LOG(NONE, ERROR) << "NamedPipe::Write -- WriteFile return an error: " << error;
+        throw StreamError("ipc::ByteStream_NamedPipe -- failed (" + std::to_string(error) + ")");
+    }
     return !error;
 }
 

@@ -18,9 +18,16 @@ class StreamError : public std::runtime_error {
     using std::runtime_error::runtime_error;
 };
 
-// The peer sends no more messages. It may still take some.
+// The peer sends no more messages. It may still take some, and tell that it doesn't any more.
 class StreamEnd : public StreamError {
-    using StreamError::StreamError;
+public:
+    StreamEnd(const std::string& text, bool moreMayCome)
+        : StreamError(text), m_moreMayCome(moreMayCome) {}
+
+    bool moreMayCome() const { return m_moreMayCome; }  // false: the connection has ended
+
+private:
+    bool m_moreMayCome;
 };
 
 // Whole messages over a local connection, and beside them the news that one side stops sending or

@@ -15,6 +15,24 @@ namespace {
 
 constexpr std::chrono::milliseconds pauseAfterFailure(500);
 
+// For whoever has logged on, where the caller has no rule.
+constexpr std::string_view usualRule =
+    "D:(D;OICI;GA;;;BG)(D;OICI;GA;;;AN)(A;OICI;GRGWGX;;;AU)(A;OICI;GA;;;BA)(A;OICI;GA;;;LA)"
+    "(A;OICI;GA;;;SY)";
+
+host::AccessRule ruleOf(const FilePerms& perms) {
+    std::string text = perms.expandSid(true);
+    if (text.empty())
+        text = usualRule;
+    LOG(UTIL, DBG2) << "util::NamedPipeServer::CreateACL - SDL: " << text;
+    const auto rule = host::AccessRule::parse(text);
+    if (!rule) {
+        LOG(UTIL, ERROR) << "Failed to convert String to SD. Status: " << rule.code() << ".";
+        throw std::runtime_error("Initialization failed for NamedPipeServer");
+    }
+    return *rule;
+}
+
 using Listener = std::optional<host::PipeListener>;
 
 // Nothing where the system can't give it now, as on a disk that has become read-only.
@@ -52,22 +70,33 @@ void handOver(host::Pipe pipe, const Server::StreamHandler& handler) {
 }
 
 void acceptClients(host::PipeListener& listener, const Server::StreamHandler& handler) {
+    TRACE(UTIL, DBG1, "util::NamedPipeServer::listen");
     const AThread& self = AThread::current();
-    LOG(UTIL, DBG1) << "ipc::Server::listen: Server listener thread running";
+    LOG(UTIL, DBG1) << "util::NamedPipeServer::listen: Server listener thread running";
     const std::stop_callback wakeWhenStopped(self.stopToken(), [&] { listener.close(); });
     while (!self.isStopRequested()) {
-        auto pipe = listener.accept({});
+        auto pipe = listener.accept({std::chrono::milliseconds(0)});
+        const bool hasToWait = pipe.code() == host::Error::TimedOut;
+        if (hasToWait) {
+            LOG(UTIL, DBG4) << "util::NamedPipeServer::listen: waiting for connection";
+            pipe = listener.accept({});
+            LOG(UTIL, DBG4) << "util::NamedPipeServer::listen: done waiting for connection -- "
+                            << pipe.code();
+        }
         if (pipe) {
-            LOG(UTIL, DBG1) << "ipc::Server::listen: Detected named pipe connection. Creating "
-                               "client object.";
+            LOG(UTIL, DBG1) << "util::NamedPipeServer::listen: Detected named pipe connection. "
+                               "Creating client object. "
+                            << (hasToWait ? "(2)" : "(1)");
             handOver(*std::move(pipe), handler);
-        } else if (pipe.code() != host::Error::Cancelled) {
+        } else if (pipe.code() == host::Error::Cancelled) {
+            LOG(UTIL, DBG1) << "util::NamedPipeServer::listen: Detected thread cancelled, exiting.";
+        } else {
             LOG(UTIL, ERROR) << "Error connecting to named pipe instance. Status: " << pipe.code()
                              << ".";
             interruptibleSleep(pauseAfterFailure);
         }
     }
-    LOG(UTIL, DBG1) << "ipc::Server::listen: Server listener thread finished";
+    LOG(UTIL, DBG1) << "util::NamedPipeServer::listen: Server listener thread finished";
 }
 
 }  // namespace
@@ -76,8 +105,9 @@ void Server::listen(const std::string& name, const FilePerms& perms, StreamHandl
     if (m_thread.isRunning())
         throw std::runtime_error("ipc::Server -- already listening");
     const std::string pipe = pipeName(name);
+    const host::AccessRule access = ruleOf(perms);
     m_thread.start("ipc-lstn:" + CPath(name).getFileName(),
-                   [listener = openListener(pipe, perms.rule()), pipe, rule = perms.rule(),
+                   [listener = openListener(pipe, access), pipe, rule = access,
                     handler = std::move(handler)]() mutable {
                        while (!listener && interruptibleSleep(pauseAfterFailure)) {
                            if (auto opened = host::PipeListener::open(pipe, rule))

@@ -191,7 +191,7 @@ void ApplianceConnectJob::explain(const net::Tunnel& tunnel) {
     if (tunnel.authRequired) {
         const bool hasPassword = m_route.known && m_route.known->credential(proxy);
         m_trouble = {Trouble::ToProxy,
-                     name + (hasPassword ? " refuses our password" : " wants a password")};
+                     name + (hasPassword ? " doesn't let us log on" : " wants a password")};
     } else if (tunnel.refusal != 0) {
         m_trouble = {Trouble::ToProxy, name + " answers " + std::to_string(tunnel.refusal) +
                                            " to the wish for " + m_route.destination.ToString()};

@@ -307,7 +307,11 @@ void CConnectionFactory::recordConnectionEvent(const Hosts& hosts, Event event) 
     // The first failure counts: that is how long there has been no way.
     if (event == ConnectSuccess)
         m_store->deleteValue(eventKeys[ConnectFailure], connectionEventsSection(hosts));
-    if (event == ConnectFailure && connectionEventTime(hosts, ConnectFailure) > 0)
+    const int64_t last = connectionEventTime(hosts, event);
+    if (event == ConnectFailure && last > 0)
+        return;
+    // An agent that its appliance refuses comes every few seconds, and shall spare the disk.
+    if (event == ConnectSuccess && clocks::isRecent(last, 3600))
         return;
     m_store->setValue(eventKeys[event], std::to_string(clocks::wallSeconds().value),
                       connectionEventsSection(hosts));

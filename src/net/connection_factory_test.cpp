@@ -110,27 +110,6 @@ protected:
     CFennorConnectionFactory m_factory{m_store, &m_gui, 's'};
 };
 
-// Passes a connection on, both ways, until one end closes.
-void relay(CTCPSocket& client, uint16_t port) {
-    CTCPSocket server;
-    server.connect("127.0.0.1", port);
-    host::Watched ends[] = {{int(client.getHandle()), true, false},
-                            {int(server.getHandle()), true, false}};
-    while (host::waitForSockets(ends, {-1ms}) > 0) {
-        for (const bool fromClient : {true, false}) {
-            if (!ends[fromClient ? 0 : 1].readable)
-                continue;
-            char bytes[4096];
-            int error;
-            const int count = (fromClient ? client : server)
-                                  .read(CTCPSocket::WaitSome, bytes, sizeof bytes, error);
-            if (count <= 0)
-                return;
-            (fromClient ? server : client).write(CTCPSocket::WaitAll, bytes, count, error);
-        }
-    }
-}
-
 // Wants to know the password of ada, and notes what it is told.
 class WatchedProxy {
 public:
@@ -154,7 +133,7 @@ private:
         }
         ++logons;
         peers::send(client, "HTTP/1.1 200 OK\r\n\r\n");
-        relay(client, m_appliance);
+        peers::relay(client, m_appliance);
     }
 
     const uint16_t m_appliance;
@@ -207,7 +186,7 @@ TEST_F(Factory, tellsWhyThereIsNoConnection) {
     setProxy(proxy.address());
     m_gui.password = "wrong";
     EXPECT_EQ(m_factory.connectApp({"nowhere.invalid:1"}, protocol, {.timeout = 100}).trouble,
-              "the proxy " + proxy.address() + " refuses our password");
+              "the proxy " + proxy.address() + " doesn't let us log on");
 }
 
 TEST_F(Factory, reachesAHostThatOnlyTheProxyKnows) {
@@ -216,7 +195,7 @@ TEST_F(Factory, reachesAHostThatOnlyTheProxyKnows) {
         int error;
         client.read(CTCPSocket::WaitAll, request.data(), int(request.size()), error);
         peers::send(client, {"\0\x5A......", 8});
-        relay(client, m_appliance.port());
+        peers::relay(client, m_appliance.port());
     });
     EXPECT_FALSE(connect("appliance.invalid"));
     setProxy("socks4://127.0.0.1:" + std::to_string(proxy.port()));
@@ -327,7 +306,7 @@ TEST_F(Factory, looksForAnotherWayThanAProxyOfNoUse) {
             ++count;
             peers::readHead(client);
             peers::send(client, "HTTP/1.1 200 OK\r\n\r\n");
-            relay(client, m_appliance.port());
+            peers::relay(client, m_appliance.port());
         };
     };
     peers::Server proxy(serving(uses)), other(serving(otherUses));
@@ -357,7 +336,7 @@ TEST_F(Factory, takesAUsersProxyOnlyWhereNothingElseLeads) {
         ++uses;
         peers::readHead(client);
         peers::send(client, "HTTP/1.1 200 OK\r\n\r\n");
-        relay(client, m_appliance.port());
+        peers::relay(client, m_appliance.port());
     });
     m_machine.set({{"elevated", true}});
     host::useLogons(m_machine, {"daemon"});
@@ -372,7 +351,7 @@ TEST_F(Factory, takesAUsersProxyOnlyWhereNothingElseLeads) {
     std::optional<peers::Server> direct;
     const auto slow = [&](CTCPSocket& client) {
         std::this_thread::sleep_for(500ms);
-        relay(client, m_appliance.port());
+        peers::relay(client, m_appliance.port());
     };
     direct.emplace(slow);
     const uint16_t port = direct->port();

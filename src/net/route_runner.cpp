@@ -37,6 +37,7 @@ RouteResults tryRoutes(const GatheredRoutes& gathered,
     const auto add = [&, failing = net::failingPeers()](ProxyCandidate route) {
         const size_t rank = failing.contains(nameOf(route)) ? 2 : route.isTrusted ? 0 : 1;
         route.known = proxies.known();
+        LOG(NONE, DBG3) << "Using Proxy Connect Job";
         connector.addJob(std::make_shared<ApplianceConnectJob>(std::move(route), request), rank);
     };
     std::vector<ProxyCandidate> routes = gathered.routes;

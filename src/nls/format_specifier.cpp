@@ -9,6 +9,7 @@
 #include "log/log.h"
 #include "nls/cursor.h"
 #include "nls/text.h"
+#include "nls/translator_configuration.h"
 
 namespace {
 
@@ -77,7 +78,11 @@ bool isConstantName(std::string_view name) {
     });
 }
 
-std::string timeText(std::string format, time_t time, const std::locale& locale) {
+std::string timeText(std::string format, int64_t seconds, const std::locale& locale) {
+    // Both may come from outside, and a time beyond all years has no text anyway.
+    const int64_t offset = TranslatorConfiguration::instance().timeOffset.at(seconds);
+    const auto time = time_t(uint64_t(seconds) + uint64_t(offset));
+
     // localtime_r alone would keep the time zone that the process started with.
     tzset();
     std::tm local{};

@@ -1,6 +1,8 @@
 #include "nls/rdf_reader.h"
 
+#include <ranges>
 #include <stdexcept>
+#include <utility>
 
 #include "log/log.h"
 
@@ -16,6 +18,9 @@ enum Tag : uint8_t {
     EntryVariants = 0x8A,
     VariantCount = 0x8B,
     Variant = 0x8C,
+    VariantStringNumber = 0x8D,
+    VariantContext = 0x8E,
+    VariantNumber = 0x8F,
     VariantText = 0x90,
     FormattersSection = 0x94,
     FormatterCount = 0x95,
@@ -38,7 +43,7 @@ bool CRDFReader::Init() {
         LOG(NLS, ERROR) << "error opening file";
         return false;
     }
-    if (Items header; !m_parser.ReadUntil(TranslationsSection, header)) {
+    if (!m_parser.ReadUntil(TranslationsSection, m_header)) {
         LOG(NLS, ERROR) << "error parsing file";
         return false;
     }
@@ -64,37 +69,50 @@ std::map<std::string_view, std::string_view> CRDFReader::ReadMetadata() {
     return metadata;
 }
 
-Translations CRDFReader::ReadTranslations() {
-    Translations translations;
-    // What an entry or a variant lacks is that of the one before.
-    std::string_view key, text;
+bool CRDFReader::ReadEntries(const std::function<void(const TranslationEntry&)>& take) {
+    // What an entry or a variant lacks is that of the one before, but for the id.
+    TranslationEntry entry;
+    TranslationVariant variant;
     Items items = openSection(TranslationsSection, Entry);
     for (uint64_t entries = items.number(EntryCount).value_or(0); entries > 0; --entries) {
         m_parser.ReadUntil(EntryVariants, items);
-        key = items.text(EntryKey).value_or(key);
+        entry.key = items.text(EntryKey).value_or(entry.key);
+        entry.variants.clear();
         m_parser.ReadUntil(Variant, items);
         const auto variants = items.number(VariantCount);
         if (!variants)
-            return {};
+            return false;
 
-        // Where a text has several variants or entries, the first variant counts. Of an id it is
-        // the first within the last entry that has it.
-        auto& translation = translations.byText[key];
-        std::map<std::string_view, std::string_view> byId;
         for (uint64_t left = *variants; left > 0; --left) {
             m_parser.ReadUntil(left > 1 ? Variant : Entry, items);
-            text = items.text(VariantText).value_or(text);
-            if (!translation)
-                translation = text;
-            if (const auto id = items.text(VariantId); id && !id->empty())
-                byId.emplace(*id, text);
+            variant.text = items.text(VariantText).value_or(variant.text);
+            variant.context = items.text(VariantContext).value_or(variant.context);
+            variant.id = items.text(VariantId).value_or("");
+            variant.number = uint32_t(items.number(VariantNumber).value_or(variant.number));
+            variant.stringNumber =
+                uint32_t(items.number(VariantStringNumber).value_or(variant.stringNumber));
+            entry.variants.push_back(variant);
         }
         if (*variants == 0)
             m_parser.ReadUntil(Entry, items);
-        for (const auto& [id, textOfId] : byId)
-            translations.byId.insert_or_assign(id, textOfId);
+        take(entry);
     }
-    return translations;
+    return true;
+}
+
+Translations CRDFReader::ReadTranslations() {
+    Translations translations;
+    const bool isSound = ReadEntries([&](const TranslationEntry& entry) {
+        // Where a text has several variants or entries, the first variant counts. Of an id it is
+        // the first within the last entry that has it.
+        auto& translation = translations.byText[entry.key];
+        if (!translation && !entry.variants.empty())
+            translation = entry.variants.front().text;
+        for (const TranslationVariant& variant : entry.variants | std::views::reverse)
+            if (!variant.id.empty())
+                translations.byId.insert_or_assign(variant.id, variant.text);
+    });
+    return isSound ? std::move(translations) : Translations();
 }
 
 std::vector<FormatSpecifier> CRDFReader::ReadFormatters() {

@@ -78,6 +78,25 @@ TEST_F(RDFReader, choosesAmongVariants) {
     EXPECT_THAT(all.byId, UnorderedElementsAre(Pair("x", "1"), Pair("y", "3"), Pair("z", "4")));
 }
 
+TEST_F(RDFReader, tellsAllThatAPackSays) {
+    const string all = text(0x8E, "menu") + item(0x8F, 2, 4) + item(0x8D, 77, 4) + translated("1");
+    CRDFReader& reader =
+        read(item(0x80, 7, 2) + text(0x83, "maker") +
+             translations(2, entry("a", {all, translated("2", "x")}) + entry("b", {})));
+    EXPECT_EQ(reader.header().number(0x80), 7u);
+    EXPECT_EQ(reader.header().text(0x83), "maker");
+    EXPECT_FALSE(reader.header().number(0x82));
+
+    std::vector<string> told;
+    EXPECT_TRUE(reader.ReadEntries([&](const TranslationEntry& entry) {
+        told.emplace_back(entry.key);
+        for (const auto& [text, context, id, number, stringNumber] : entry.variants)
+            told.push_back(string(text) + "," + string(context) + "," + string(id) + "," +
+                           std::to_string(number) + "," + std::to_string(stringNumber));
+    }));
+    EXPECT_THAT(told, ::testing::ElementsAre("a", "1,menu,,2,77", "2,menu,x,2,77", "b"));
+}
+
 TEST_F(RDFReader, takesATextWithoutNulWhole) {
     const string key = data(0x89, "End"), translation = data(0x90, "Ende");
     const string bytes =

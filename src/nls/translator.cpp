@@ -8,6 +8,7 @@
 #include "log/log.h"
 #include "nls/rdf_reader.h"
 #include "nls/text_formatter.h"
+#include "nls/translator_configuration.h"
 #include "text/escaped_text.h"
 #include "text/strings.h"
 
@@ -22,6 +23,7 @@ struct CTranslator::Tables {
     Translations translations;
     std::vector<FormatSpecifier> specifiers = CFormatSpecifierFactory::CreateDefaults();
     std::locale locale = std::locale::classic();
+    std::string nixLocale, winLocale;
     std::string localeCode;
     clocks::Seconds loadedAt;
 };
@@ -46,6 +48,13 @@ std::locale localeNamed(std::string name) {
         LOG(NLS, WARNING) << "bad locale name [" << name << "], keeping C";
         return std::locale::classic();
     }
+}
+
+std::string valueOr(std::string_view fallback,
+                    const std::map<std::string_view, std::string_view>& metadata,
+                    std::string_view key) {
+    const auto found = metadata.find(key);
+    return std::string(found == metadata.end() || found->second.empty() ? fallback : found->second);
 }
 
 void merge(std::vector<FormatSpecifier>& specifiers, std::vector<FormatSpecifier> ofPack) {
@@ -102,6 +111,8 @@ bool CTranslator::LoadRDF(const CPath& path, std::string_view localeCode, bool c
     merge(loaded.specifiers, std::move(specifiers));
     if (const auto locale = metadata.find("nix_locale"); locale != metadata.end())
         loaded.locale = localeNamed(std::string(locale->second));
+    loaded.nixLocale = valueOr("en_US", metadata, "nix_locale");
+    loaded.winLocale = valueOr("english", metadata, "win_locale");
 
     // Each sees what has become of those before it.
     CTextFormatter formatter(loaded.specifiers, loaded.locale);
@@ -121,12 +132,27 @@ void CTranslator::resetIndex() {
     replaceTables(std::move(reset));
 }
 
+std::optional<std::string> CTranslator::textForId(std::string_view id) const {
+    const auto tables = this->tables();
+    const auto text = tables->translations.byId.find(id);
+    return text == tables->translations.byId.end() ? std::nullopt
+                                                   : std::optional<std::string>(text->second);
+}
+
 std::string CTranslator::localeCode() const {
     return tables()->localeCode;
 }
 
 clocks::Seconds CTranslator::loadedAt() const {
     return tables()->loadedAt;
+}
+
+std::string CTranslator::nixLocale() const {
+    return tables()->nixLocale;
+}
+
+std::string CTranslator::winLocale() const {
+    return tables()->winLocale;
 }
 
 std::string CTranslator::translate(std::string_view text,
@@ -145,6 +171,8 @@ std::string CTranslator::translate(std::string_view text,
 }
 
 std::string CTranslator::unpack_ex_tr(std::string_view packed) {
+    if (TranslatorConfiguration::instance().timeOffset)
+        return unpack(*tables(), packed);  // its times are those of this thread only
     std::string key(packed);
     std::unique_lock lock(m_mutex);
     if (const auto known = m_unpacked.find(key); known != m_unpacked.end())
@@ -203,8 +231,13 @@ std::string CTranslator::unpack(const Tables& tables, std::string_view packed) {
     }
 }
 
-CTranslator& currentTranslator() {
+CTranslator& globalTranslator() {
     // Threads may still translate while the process ends, so it is never destroyed.
     static auto& translator = *new CTranslator;
     return translator;
+}
+
+CTranslator& currentTranslator() {
+    const auto& own = TranslatorConfiguration::instance().translator;
+    return own ? *own : globalTranslator();
 }

@@ -3,6 +3,7 @@
 #include <array>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <span>
 #include <string>
 #include <string_view>
@@ -35,8 +36,14 @@ public:
     // Texts are English again until the next pack is loaded.
     void resetIndex();
 
+    // What the pack has under an id that stands for a text; none when it doesn't know it.
+    std::optional<std::string> textForId(std::string_view id) const;
+
     std::string localeCode() const;
     clocks::Seconds loadedAt() const;  // monotonic; 0 for never
+    // How systems call the pack's language: "de_DE" and "german". Empty before the first pack.
+    std::string nixLocale() const;
+    std::string winLocale() const;
 
 private:
     struct Tables;
@@ -50,5 +57,7 @@ private:
     std::unordered_map<std::string, std::string> m_unpacked;  // with these tables
 };
 
-// The translator of this process.
+// The translator of this process, and the one that the calling thread uses: the same, unless its
+// TranslatorConfiguration names another.
+CTranslator& globalTranslator();
 CTranslator& currentTranslator();

@@ -11,6 +11,7 @@
 #include "log/config.h"
 #include "nls/testing.h"
 #include "nls/text.h"
+#include "nls/translator_configuration.h"
 #include "text/hex.h"
 
 // The C library forgets what it made of LOCPATH.
@@ -162,9 +163,51 @@ TEST_F(Translator, unpacksTexts) {
     for (const auto& [packed, text] : cases)
         EXPECT_EQ(m_translator.unpack_ex_tr(packed), text) << packed;
     EXPECT_TRUE(log.contains("exception -- The unpack procedure"));
+    EXPECT_EQ(m_translator.textForId("id-1"), "Eins");
+    EXPECT_FALSE(m_translator.textForId("id-2"));
 
     ASSERT_TRUE(load(pack({{"One", "Un"}})));
     EXPECT_EQ(m_translator.unpack_ex_tr("One"), "Un");
+}
+
+TEST_F(Translator, isAnotherForOneThread) {
+    const auto own = std::make_shared<CTranslator>();
+    ASSERT_TRUE(own->LoadRDF(m_folder.write(pack({{"%1$u hour(s)", "%1$u Stunden"}})), "de-de",
+                             true, false));
+    const auto translate = [] {
+        return ::TR("%timeinterval", 7200) + unpack_ex_tr("%1$u hour(s)");
+    };
+    std::thread([&] {
+        TranslatorConfiguration::instance().translator = own;
+        EXPECT_EQ(translate(), "2 Stunden Stunden");
+    }).join();
+    EXPECT_EQ(translate(), "2 hour(s) hour(s)");
+}
+
+TEST_F(Translator, tellsTheTimesOfAnotherZone) {
+    setenv("TZ", "UTC", 1);
+    const string packed = EX_TR("%datetime", int64_t(1709985600));
+    TimeOffset& offset = TranslatorConfiguration::instance().timeOffset;
+    const struct {
+        TimeOffset offset;
+        const char* text;
+    } cases[] = {
+        {{}, "03/09/2024 12:00:00 PM"},
+        {{3600, {}}, "03/09/2024 01:00:00 PM"},
+        {{3600, [](int64_t) { return 0; }}, "03/09/2024 01:00:00 PM"},
+        {{3600, [](int64_t time) { return time == 1709985600 ? -7200 : 0; }},
+         "03/09/2024 10:00:00 AM"},
+        {{}, "03/09/2024 12:00:00 PM"},
+    };
+    for (const auto& [other, text] : cases) {
+        offset = other;
+        EXPECT_EQ(TR("%datetime", int64_t(1709985600)), text);
+        EXPECT_EQ(m_translator.unpack_ex_tr(packed), text);
+    }
+    offset = {3600, {}};
+    EXPECT_EQ(TR("%datetime", INT64_MAX), "");
+    offset = {};
+    unsetenv("TZ");
 }
 
 TEST_F(Translator, unpacksInAnotherProcess) {

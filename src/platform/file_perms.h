@@ -16,6 +16,8 @@ public:
     // For the system, the administrators and the present user.
     static FilePerms ownerOnly();
 
+    // The text, empty without a rule. With `forUser` it names the user in place of "%SID%".
+    std::string expandSid(bool forUser) const;
     // Throws std::runtime_error for a text that isn't understood.
     host::AccessRule rule() const;
 

@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 #include <unistd.h>
 
+#include <map>
 #include <nlohmann/json.hpp>
 
 #include "host/test_certificates.h"
@@ -177,10 +178,13 @@ TEST(WinntCredential, isMadeFromOthers) {
 TEST(WinXPCredential, printsWhatItStandsFor) {
     const host::TestHost machine;
     const host::TestCertificates certificates(machine);
+    std::map<std::string, std::string> given;
     const auto certify = [&](const std::string& name, const std::string& subject,
                              const std::vector<std::string>& extensions = {}) {
         certificates.make(name, subject, extensions);
-        return "@@C" + toHex(certificates.giveToUser(name));
+        const std::string marshalled = "@@C" + toHex(certificates.giveToUser(name));
+        given[marshalled] = certificates.der(name);
+        return marshalled;
     };
     const std::vector<std::string> principal = {"subjectAltName=otherName:msUPN;UTF8:alice@corp"};
     const struct {
@@ -189,6 +193,7 @@ TEST(WinXPCredential, printsWhatItStandsFor) {
         {"alice", "CORP\\alice"},
         {"@@U416c696365", "Alice"},
         {"@@Uxy", ""},
+        {"@@B00", "Unknown/Unsupported credential"},
         {"@@C" + std::string(40, '0'), "Unknown - unable to locate certificate in \"Personal\""},
         {certify("both", "/CN=Alice", principal), "alice@corp (Alice - Alice)"},
         {certify("principal", "/O=Org", principal), "alice@corp"},
@@ -196,10 +201,13 @@ TEST(WinXPCredential, printsWhatItStandsFor) {
         {certify("neither", "/O=Org"), "Unknown certificate"},
     };
     for (const auto& [name, printable] : cases) {
-        const auto credential = read(3, field(name) + field("") + field("CORP"));
+        const auto credential = std::dynamic_pointer_cast<WinXPCredential>(
+            read(3, field(name) + field("") + field("CORP")));
         ASSERT_TRUE(credential);
         EXPECT_EQ(credential->PrintableName(), printable);
         EXPECT_EQ(credential->isValid(), name == "alice");
+        EXPECT_EQ(credential->isCertificate(), name.starts_with("@@C"));
+        EXPECT_EQ(credential->getCertificate(), given[name]);
     }
 }
 

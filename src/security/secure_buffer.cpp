@@ -113,6 +113,13 @@ unsigned char* SecureBuffer::data() const {
     return m_impl->data();
 }
 
+unsigned char* SecureBuffer::at(size_t offset) const {
+    const std::lock_guard lock(m_impl->mutex());
+    if (!data() || offset > size())
+        throw std::out_of_range("Invalid offset");
+    return data() + offset;
+}
+
 void SecureBuffer::resize(size_t length) {
     const std::lock_guard lock(m_impl->mutex());
     m_impl->resize(length);

@@ -29,6 +29,9 @@ public:
 
     size_t size() const;
     unsigned char* data() const;  // null while the buffer is protected
+    // From there on, or the end. Throws std::out_of_range for what lies behind it, and while the
+    // buffer is protected or empty.
+    unsigned char* at(size_t offset) const;
 
     // Keeps the content and its protection; new bytes are zero.
     void resize(size_t length);

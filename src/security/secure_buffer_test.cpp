@@ -52,6 +52,14 @@ TEST(SecureBuffer, keepsContentAndProtectionWhenItsSizeChanges) {
     EXPECT_EQ(buffer.protectionLevel(), 1);
     EXPECT_EQ(Scope(buffer).bytes(), "01234abc");
 
+    EXPECT_THROW(buffer.at(0), std::out_of_range) << "protected";
+    {
+        const Scope clear(buffer);
+        EXPECT_EQ(*buffer.at(7), 'c');
+        EXPECT_EQ(buffer.at(8), buffer.data() + 8);
+        EXPECT_THROW(buffer.at(9), std::out_of_range);
+    }
+
     EXPECT_THROW(buffer.resize(0xFFFFFFF1), std::out_of_range);
     EXPECT_THROW(buffer.append("", SIZE_MAX), std::out_of_range);
     EXPECT_EQ(buffer.protectionLevel(), 1);

@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <span>
 #include <stdexcept>
+#include <type_traits>
 
 #include "host/data_protection.h"
 #include "platform/error_category.h"
@@ -67,7 +68,37 @@ LockedVector<char> decrypted(std::string_view stored, char level) {
 // ones, and these. Numbers are big-endian.
 constexpr std::string_view magic = "3ciW7=?2";
 constexpr std::string_view version = "10";
-constexpr char elementType = 'b';  // char
+
+// From 'a' on.
+constexpr std::array elementTypes = {
+    "bool",
+    "char",
+    "char16_t",
+    "char32_t",
+    "wchar_t",
+    "signed char",
+    "short int",
+    "int",
+    "long int",
+    "long long int",
+    "unsigned char",
+    "unsigned short int",
+    "unsigned int",
+    "unsigned long int",
+    "unsigned long long int",
+};
+
+template <class T>
+constexpr char elementType = std::is_same_v<T, char> ? 'b' : 'k';
+
+void requireElementType(char expected, char type) {
+    const size_t number = static_cast<unsigned char>(type) - 'a';
+    if (number >= elementTypes.size())
+        throw std::invalid_argument("unknown input buffer type");
+    if (type != expected)
+        throw std::logic_error("class type is not the same as serialized buffer type " +
+                               std::string(elementTypes[number]));
+}
 
 void requireStorable(char level, const char* where) {
     if (level != 'p' && level != 's' && level != 'u')
@@ -100,17 +131,29 @@ size_t takeNumber(std::string_view& record) {
 
 }  // namespace
 
-SecureBuffer::SecureBuffer(const void* source, size_t length, char level) : m_level(level) {
+template <class T>
+BasicSecureBuffer<T>::BasicSecureBuffer(const void* source, size_t length, char level)
+    : m_level(level) {
     m_secret.append(source, length);
     m_secret.protect();
 }
 
-LockedVector<char> SecureBuffer::data() const {
+template <class T>
+void BasicSecureBuffer<T>::append(const void* source, size_t length) {
+    auto bytes = data();
+    const T* more = static_cast<const T*>(source);
+    bytes.insert(bytes.end(), more, more + length);
+    *this = BasicSecureBuffer(bytes.data(), bytes.size(), m_level);
+}
+
+template <class T>
+LockedVector<T> BasicSecureBuffer<T>::data() const {
     const ::SecureBuffer::ClearTextScope clear(m_secret);
     return {clear.bytes().begin(), clear.bytes().end()};
 }
 
-std::string SecureBuffer::exportText() const {
+template <class T>
+std::string BasicSecureBuffer<T>::exportText() const {
     const ::SecureBuffer::ClearTextScope scope(m_secret);
     const std::string_view clear = scope.bytes();
     std::string text(1, m_level);
@@ -122,34 +165,30 @@ std::string SecureBuffer::exportText() const {
     }
     requireStorable(m_level, "a");
     const std::string stored = encrypted(clear, m_level);
-    text.append(magic).append(version) += elementType;
+    text.append(magic).append(version) += elementType<T>;
     text += m_level;
     appendNumber(text, clear.size());
     appendNumber(text, stored.size());
     return text.append(stored);
 }
 
-SecureBuffer SecureBuffer::importText(std::string_view text, char defaultLevel) {
+template <class T>
+BasicSecureBuffer<T> BasicSecureBuffer<T>::importText(std::string_view text, char defaultLevel) {
     if (text.empty())
-        return SecureBuffer(defaultLevel);
+        return BasicSecureBuffer(defaultLevel);
     const char level = take(text, 1)[0];
     if (level == 'n')
-        return SecureBuffer(text.data(), text.size(), level);
+        return BasicSecureBuffer(text.data(), text.size(), level);
     if (level == '\0') {
         const auto clear = obfuscated(text);
-        return SecureBuffer(clear.data(), clear.size(), level);
+        return BasicSecureBuffer(clear.data(), clear.size(), level);
     }
 
     if (take(text, magic.size()) != magic)
         throw std::invalid_argument("input not a olvane secure key");
     if (take(text, version.size()) != version)
         throw std::invalid_argument("input key incompatible version");
-    const char type = take(text, 1)[0];
-    if (type == 'k')
-        throw std::logic_error(
-            "class type is not the same as serialized buffer type unsigned char");
-    if (type != elementType)
-        throw std::invalid_argument("unknown input buffer type");
+    requireElementType(elementType<T>, take(text, 1)[0]);
     const char repeated = take(text, 1)[0];
     requireStorable(repeated, "b");
     const size_t size = takeNumber(text);
@@ -159,7 +198,10 @@ SecureBuffer SecureBuffer::importText(std::string_view text, char defaultLevel) 
     const auto clear = decrypted(stored, level);
     if (size > clear.size() || (size < clear.size() && level != 'p'))
         throwDamaged();
-    return SecureBuffer(clear.data(), size, level);
+    return BasicSecureBuffer(clear.data(), size, level);
 }
+
+template class BasicSecureBuffer<char>;
+template class BasicSecureBuffer<unsigned char>;
 
 }  // namespace security

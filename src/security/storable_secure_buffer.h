@@ -17,15 +17,21 @@ namespace security {
 //     's'   every process of this machine, so the file must be its owner's alone
 //     'u'   the current user
 //
-// In memory it is encrypted like any other (secure_buffer.h). It never changes, so threads may
-// share it. Every reading decrypts anew: take one clear copy for each use.
-class SecureBuffer {
+// In memory it is encrypted like any other (secure_buffer.h). Every reading decrypts anew: take one
+// clear copy for each use. Threads may share one that nobody changes.
+//
+// T is char or unsigned char, and part of the text: the one kind doesn't read the other's.
+template <class T>
+class BasicSecureBuffer {
 public:
-    explicit SecureBuffer(char level) : m_level(level) {}  // empty
+    explicit BasicSecureBuffer(char level) : m_level(level) {}  // empty
     // Copies the bytes; the caller wipes his own.
-    SecureBuffer(const void* source, size_t length, char level);
+    BasicSecureBuffer(const void* source, size_t length, char level);
 
-    LockedVector<char> data() const;
+    // Copies that others hold stay as they are.
+    void append(const void* source, size_t length);
+
+    LockedVector<T> data() const;
 
     size_t size() const { return m_secret.size(); }
     bool empty() const { return size() == 0; }
@@ -37,11 +43,13 @@ public:
     // An empty text gives an empty buffer of the default level. Throws std::system_error when the
     // text can't be decrypted (BadData: damaged, or another machine's or user's), and other
     // exceptions for one that is none.
-    static SecureBuffer importText(std::string_view text, char defaultLevel = 'p');
+    static BasicSecureBuffer importText(std::string_view text, char defaultLevel = 'p');
 
 private:
     ::SecureBuffer m_secret;  // copies share it
     char m_level;
 };
+
+using SecureBuffer = BasicSecureBuffer<char>;
 
 }  // namespace security

@@ -65,6 +65,22 @@ TEST_F(StorableSecureBuffer, textHasItsForm) {
     EXPECT_THROW(bufferOf("abc", 'x').exportText(), std::logic_error);
 }
 
+TEST_F(StorableSecureBuffer, bytesAreAnotherKindThanCharacters) {
+    using Bytes = security::BasicSecureBuffer<unsigned char>;
+    const std::string text = Bytes("\xFFkey", 4, 's').exportText();
+    EXPECT_EQ(Bytes::importText(text).data()[0], 0xFF);
+    EXPECT_EQ(errorOf(text), "class type is not the same as serialized buffer type unsigned char");
+}
+
+TEST_F(StorableSecureBuffer, growsWithoutItsCopies) {
+    Secret buffer('s');
+    buffer.append("abc", 3);
+    const Secret copy = buffer;
+    buffer.append("de", 2);
+    EXPECT_EQ(textOf(Secret::importText(buffer.exportText())), "abcde");
+    EXPECT_EQ(textOf(copy), "abc");
+}
+
 // A settings value that a process wrote is read after its end.
 TEST_F(StorableSecureBuffer, anotherProcessReadsWhatTheMachineProtects) {
     int channel[2];
@@ -103,6 +119,8 @@ TEST_F(StorableSecureBuffer, errorsSayWhatIsWrong) {
         {"p4ciW7=?210bp", "input not a olvane secure key"},
         {"p3ciW7=?211bp", "input key incompatible version"},
         {"p3ciW7=?210?p", "unknown input buffer type"},
+        {"p3ciW7=?210op",
+         "class type is not the same as serialized buffer type unsigned long long int"},
         {"p3ciW7=?210kp", "class type is not the same as serialized buffer type unsigned char"},
         {"x3ciW7=?210bx", "invalid protection level (b) -- 120"},
         {head, "error reading input as secure key"},

@@ -14,7 +14,7 @@ std::string ownerOf(std::string_view hash) {
         return TR("Unknown - unable to locate certificate in \"%s\"", host::personalStoreName);
     if (!certificate)
         return TR("Unknown - Error opening store");
-    const auto& [name, issuer, principalName] = *certificate;
+    const auto& [name, issuer, principalName, der] = *certificate;
     for (const auto& [what, value] :
          {std::pair("common name", &name), std::pair("issuer common name", &issuer),
           std::pair("user principal name", &principalName)})
@@ -83,11 +83,31 @@ std::string WinXPCredential::PrintableName() const {
              name.code(), host::errorText(name.code()).c_str());
         return "";
     }
-    return name->kind == host::MarshalledName::User ? name->value : ownerOf(name->value);
+    switch (name->kind) {
+        case host::MarshalledName::User:
+            return name->value;
+        case host::MarshalledName::Certificate:
+            return ownerOf(name->value);
+        case host::MarshalledName::Other:
+            break;
+    }
+    return TR("Unknown/Unsupported credential");
 }
 
 bool WinXPCredential::isValid() const {
     return !host::isMarshalled(toUtf8(id()));
+}
+
+bool WinXPCredential::isCertificate() const {
+    const auto name = host::unmarshal(toUtf8(id()));
+    return name && name->kind == host::MarshalledName::Certificate;
+}
+
+std::string WinXPCredential::getCertificate() const {
+    if (!isCertificate())
+        return {};
+    const auto certificate = host::personalCertificate(host::unmarshal(toUtf8(id()))->value);
+    return certificate ? certificate->der : std::string();
 }
 
 std::shared_ptr<WinntCredential> toWinntCredential(const std::shared_ptr<ICredential>& credential) {

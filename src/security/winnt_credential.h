@@ -55,6 +55,10 @@ public:
     int32_t getType() const override { return 3; }
     std::string PrintableName() const override;
     bool isValid() const override;
+
+    // Whether it stands for a certificate, and that one (DER); empty when the user doesn't have it.
+    bool isCertificate() const;
+    std::string getCertificate() const;
 };
 
 class WinVistaCredential : public WinXPCredential {

@@ -3,11 +3,14 @@
 #include <unistd.h>
 
 #include <cstdlib>
+#include <sstream>
+#include <thread>
 
 #include "log/config.h"
 #include "log/log.h"
 #include "platform/environment.h"
 #include "platform/folders.h"
+#include "platform/shexec.h"
 
 using namespace std::chrono_literals;
 using host::Error;
@@ -18,6 +21,8 @@ using host::ServiceState;
 namespace {
 
 std::atomic<AServiceWin32*> currentService = nullptr;  // the one that runs in this process
+
+constexpr auto quietRestart = "--quiet-restart-service";
 
 bool succeeded(ErrorCode error, const char* function, const char* step) {
     if (error)
@@ -47,18 +52,40 @@ void AServiceWin32::report(Change change) {
         LOGF(UTIL, ERROR, "SetServiceStatus error (%u)", error);
 }
 
+void AServiceWin32::init(const CCmdLineArgs& arguments) {
+    const int at = arguments.find(quietRestart, 1);
+    if (at < 0)
+        return;
+    if (at + 1 == int(arguments.size())) {
+        LOG(UTIL, INFO) << "invalid arguments given";
+        exit(0);
+    }
+    LOG(UTIL, INFO) << "restarting service: " << arguments[at + 1] << " in 10s";
+    interruptibleSleep(10s);
+    AServiceWin32 service(arguments[at + 1], 5s);
+    service.Stop(30s);
+    interruptibleSleep(3s);
+    service.Start();
+    exit(0);
+}
+
 ErrorCode AServiceWin32::Run() {
     TRACE(UTIL, DBG2, "AServiceWin32::Run");
     currentService = this;
-    const ErrorCode error = host::runService([this](const auto&) { serviceMain(); },
-                                             [this](const auto& control) { handle(control); });
+    const ErrorCode error = host::runService(
+        [this](const auto& arguments) {
+            AThread::setCurrentName("service");
+            TRACE(UTIL, DBG2, "AServiceWin32::StaticServiceMain");
+            m_arguments = arguments;
+            serviceMain();
+        },
+        [this](const auto& control) { handle(control); });
     if (!succeeded(error, "AServiceWin32::Run", "StartServiceCtrlDispatcher"))
         currentService = nullptr;
     return error;
 }
 
 void AServiceWin32::serviceMain() {
-    AThread::setCurrentName("service");
     TRACE(UTIL, DBG2, "AServiceWin32::ServiceMain");
     report([](auto& status) {
         using host::Accepts;
@@ -67,7 +94,7 @@ void AServiceWin32::serviceMain() {
     });
     setRunningAsService(true);
     try {
-        if (const int result = RunService()) {
+        if (const int result = runBody()) {
             LOG(UTIL, ERROR) << "non-zero exit status from service -- " << result;
             endAsFailed();
         }
@@ -77,6 +104,15 @@ void AServiceWin32::serviceMain() {
     }
     setRunningAsService(false);
     report([](auto& status) { status = {}; });
+}
+
+int AServiceWin32::runBody() {
+    try {
+        return RunService();
+    } catch (const QuietRestartService&) {
+        const std::string program = CEnvironment::GetExePath().path();
+        return shexec_background_detached_argv({program, quietRestart, m_name}) ? 0 : 1;
+    }
 }
 
 void AServiceWin32::handle(const ServiceControl& control) {
@@ -159,14 +195,39 @@ bool AServiceWin32::SetRestart(std::chrono::milliseconds delay) {
 bool AServiceWin32::Uninstall() {
     constexpr auto function = "AServiceWin32::Uninstall";
     TRACE(UTIL, DBG2, function);
-    const ErrorCode error = host::deleteService(m_name);
+    // Another installation may take the old one at once, while this service still runs.
+    std::ostringstream name;
+    name << m_name << "0x" << std::hex << rand();
+    ErrorCode error =
+        host::changeService(m_name, [&](auto& settings) { settings.displayName = name.str(); });
+    succeeded(error, function, "ChangeServiceConfig");
+    if (error == Error::ServiceMarkedForDeletion)
+        LOGF(UTIL, ERROR,
+             "Service [%s] is already pending removal; a prior Uninstall started but Windows has "
+             "not "
+             "finished cleaning it up because another handle is open. Close services.msc and any "
+             "other tool holding a handle to the service, then reboot and retry.",
+             m_name.c_str());
+
+    error = host::deleteService(m_name);
     if (error == Error::ServiceMarkedForDeletion)
         LOGF(UTIL, ERROR,
              "Service [%s] is already marked for deletion; Windows is waiting for all open handles "
              "to close before it removes the record. Close services.msc and any other tool holding "
              "a handle to the service, then reboot and retry.",
              m_name.c_str());
-    return succeeded(error, function, "DeleteService");
+    if (!succeeded(error, function, "DeleteService"))
+        return false;
+
+    const ErrorCode over = host::waitUntil({{5s}}, [this](auto slice) {
+        return !IsInstalled() || (std::this_thread::sleep_for(slice), false);
+    });
+    if (over)
+        LOGF(UTIL, WARNING, "timed out waiting for service [%s] to report uninstalled",
+             m_name.c_str());
+    else
+        LOGF(UTIL, DBG1, "service [%s] did report uninstalled", m_name.c_str());
+    return true;
 }
 
 bool AServiceWin32::IsInstalled() const {

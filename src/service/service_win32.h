@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "host/service/service.h"
+#include "platform/command_line_args.h"
 #include "runtime/thread.h"
 
 // The service that this program is, or one that it registers and controls. Failures are logged.
@@ -28,6 +29,10 @@ public:
     AServiceWin32& operator=(const AServiceWin32&) = delete;
 
     // --- In the service
+
+    // For the start of every process: with `--quiet-restart-service NAME` this one is only there to
+    // stop that service and start it again, and ends here.
+    static void init(const CCmdLineArgs& arguments = CCmdLineArgs::current());
 
     // Returns when the body has ended as it should; NotAService at once when the process wasn't
     // started as one. When the body fails the process ends with 1, and the service starts again.
@@ -56,8 +61,14 @@ public:
     host::Result<host::ServiceState> Status() const;
 
 protected:
-    // On a thread of its own. Anything but 0 is a failure, also for whoever only wants a fresh
-    // start.
+    // What a body throws that wants to be started again without having failed. Some seconds pass.
+    struct QuietRestartService {};
+
+    // Those of its start, the service's name first.
+    const std::vector<std::string>& Arguments() const { return m_arguments; }
+
+    // On a thread of its own. Anything but 0 is a failure, also for whoever wants a fresh start at
+    // once.
     virtual int RunService() { return 1; }
 
     // On the thread of Run(), so neither may take long. An event is a change of sessions, with its
@@ -68,12 +79,14 @@ protected:
 
 private:
     void serviceMain();
+    int runBody();
     void handle(const host::ServiceControl& control);
     template <class Change>
     void report(Change change);
 
     const std::string m_name;
     const std::chrono::milliseconds m_stopWaitHint;
+    std::vector<std::string> m_arguments;
 
     std::mutex m_statusMutex;
     host::ServiceStatus m_status;

@@ -9,6 +9,7 @@
 #include <future>
 #include <thread>
 
+#include "host/clock.h"
 #include "host/process.h"
 #include "host/testing.h"
 #include "log/config.h"
@@ -23,7 +24,7 @@ namespace {
 
 // --- This program as the service. Events tell how it is to end.
 
-constexpr uint32_t Failure = 1, Exception = 2, HangStopped = 3;
+constexpr uint32_t Failure = 1, Exception = 2, HangStopped = 3, Restart = 4;
 
 void write(const std::string& line) {
     std::ofstream(getenv("HARLEN_HOST_ROOT") + std::string("heard"), std::ios::app) << line + "\n";
@@ -35,7 +36,10 @@ public:
 
 private:
     int RunService() override {
-        write(isRunningAsService() ? "run" : "run alone");
+        std::string text = isRunningAsService() ? "run" : "run alone";
+        for (size_t i = 1; i < Arguments().size(); ++i)
+            text += " " + Arguments()[i];
+        write(text);
         switch (m_end.get_future().get()) {
             case Failure:
                 return 3;
@@ -44,6 +48,8 @@ private:
             case HangStopped:
                 ReportStopped();
                 pause();
+            case Restart:
+                throw QuietRestartService();
         }
         return 0;
     }
@@ -53,7 +59,7 @@ private:
     }
     void Event(uint32_t type, uint32_t data) override {
         write("event " + std::to_string(type) + " " + std::to_string(data));
-        if (data <= HangStopped)
+        if (data <= Restart)
             m_end.set_value(data);
     }
 
@@ -127,6 +133,14 @@ TEST_F(ServiceWin32, startsAgainWhenItsBodyFails) {
     EXPECT_TRUE(hears("event 128 3\n")) << "ended by its deadman, but it had stopped";
 }
 
+TEST_F(ServiceWin32, startsAgainOnRequest) {
+    ASSERT_TRUE(m_agent.Install("Agent", "", "", {"--service"}, 0s));
+    m_agent.Start({"a b", "now"});
+    ASSERT_TRUE(hears("run a b now\n"));
+    ask(Restart);
+    EXPECT_TRUE(hears("event 128 4\nrun\n")) << "without a delay for failures it was none";
+}
+
 TEST_F(ServiceWin32, outsideOfAServiceNothingHappens) {
     AServiceWin32::ReportStopped();
     AServiceWin32::CreateDeadmanThread(0ms);
@@ -140,6 +154,13 @@ TEST_F(ServiceWin32, outsideOfAServiceNothingHappens) {
 int main(int count, char** arguments) {
     if (count > 1 && std::string_view(arguments[1]) == "--service")
         return int((new Agent)->Run());
+    CThread hurry;
+    if (count > 1 && std::string_view(arguments[1]) == "--quiet-restart-service")
+        hurry.start("hurry", [] {
+            for (auto shift = 1s; interruptibleSleep(100ms); shift += 1s)
+                host::shiftClocks(shift, shift);
+        });
+    AServiceWin32::init();
     testing::InitGoogleTest(&count, arguments);
     return RUN_ALL_TESTS();
 }

@@ -6,15 +6,23 @@
 
 template <class State>
 ActionBase<State>::ActionBase(const std::string& name)
-    : m_name(name),
-      m_state(name + ":state"),
-      m_defaultAvailability(name + ":defaultAvailability", Availability::Enabled),
-      m_busyAvailability(name + ":busyAvailability", Availability::Enabled),
-      m_availability(CombineOp::Min, Availability::Hidden, name + ":availability") {
+    : m_defaultAvailability({}, Availability::Enabled),
+      m_busyAvailability({}, Availability::Enabled),
+      m_availability(CombineOp::Min, Availability::Hidden) {
+    ActionBase::setName(name);
     m_busyAvailability.setReason(Availability::Busy, Availability::Busy, TR("The action is busy."));
     m_availability.addChild(m_defaultAvailability);
     m_availability.addChild(m_busyAvailability);
     m_state.eventValueChanged.connect(&m_slots, [this] { appearanceChanged.emit(this); });
+}
+
+template <class State>
+void ActionBase<State>::setName(const std::string& name) {
+    m_name = name;
+    m_state.setName(name + ":state");
+    m_defaultAvailability.setName(name + ":defaultAvailability");
+    m_busyAvailability.setName(name + ":busyAvailability");
+    m_availability.setName(name + ":availability");
 }
 
 template <class State>
@@ -52,8 +60,22 @@ int ActionBase<State>::confirmationFlags() const {
 }
 
 template <class State>
+bool ActionBase<State>::setAttribute(State state, AppearanceAttribute attribute,
+                                     const std::string& text, Announce announce) {
+    const bool changed = find(state, attribute) != text;
+    m_texts[{state, attribute}] = text;
+    if (changed && announce == Announce::Yes)
+        appearanceChanged.emit(this);
+    return changed;
+}
+
+template <class State>
 void ActionBase<State>::setAppearance(State state, const ActionAttributes& attributes) {
-    if (store(state, attributes))
+    bool changed = false;
+    for (const auto& [attribute, text] : attributes.texts())
+        changed |= setAttribute(state, attribute, text, Announce::No) &&
+                   attribute != AppearanceAttribute::ConfirmationMessage;
+    if (changed)
         appearanceChanged.emit(this);
 }
 
@@ -64,7 +86,9 @@ void ActionBase<State>::setAppearanceForAllStates(const ActionAttributes& attrib
 
 template <class State>
 void ActionBase<State>::setConfirmation(State state, const std::string& message, int flags) {
-    store(state, ActionAttributes().confirmation(message, flags));
+    const auto attributes = ActionAttributes().confirmation(message, flags);
+    for (const auto& [attribute, text] : attributes.texts())
+        setAttribute(state, attribute, text, Announce::No);
 }
 
 template <class State>
@@ -78,18 +102,6 @@ std::string ActionBase<State>::find(State state, AppearanceAttribute attribute) 
         if (const auto text = m_texts.find({key, attribute}); text != m_texts.end())
             return text->second;
     return {};
-}
-
-// True when something other than the confirmation message looks different now.
-template <class State>
-bool ActionBase<State>::store(State state, const ActionAttributes& attributes) {
-    bool changed = false;
-    for (const auto& [attribute, text] : attributes.texts()) {
-        changed |=
-            attribute != AppearanceAttribute::ConfirmationMessage && text != find(state, attribute);
-        m_texts[{state, attribute}] = text;
-    }
-    return changed;
 }
 
 template class ActionBase<ContinuousActionState>;

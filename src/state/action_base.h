@@ -25,10 +25,12 @@ public:
     // Stands for every state that has no text of its own.
     static constexpr State AnyState = State(-1);
 
-    explicit ActionBase(const std::string& name);
+    explicit ActionBase(const std::string& name = {});
     virtual ~ActionBase() = default;
 
     const std::string& name() const { return m_name; }
+    // Its states are named after it.
+    virtual void setName(const std::string& name);
 
     const StateBase<State>& state() const { return m_state; }
     // A failure is reported after the change.
@@ -47,6 +49,10 @@ public:
     std::string confirmationMessage();
     int confirmationFlags() const;
 
+    // True when the state has looked different until now, which a silent call doesn't announce.
+    enum class Announce { No, Yes };
+    bool setAttribute(State state, AppearanceAttribute attribute, const std::string& text,
+                      Announce announce = Announce::Yes);
     void setAppearance(State state, const ActionAttributes& attributes);
     void setAppearanceForAllStates(const ActionAttributes& attributes);
     void setConfirmation(State state, const std::string& message, int flags);
@@ -66,9 +72,8 @@ public:
 private:
     std::string find(AppearanceAttribute attribute) const;
     std::string find(State state, AppearanceAttribute attribute) const;
-    bool store(State state, const ActionAttributes& attributes);
 
-    const std::string m_name;
+    std::string m_name;
     std::map<std::pair<State, AppearanceAttribute>, std::string> m_texts;
     StateSimple<State> m_state;
     StateSimple<Availability> m_defaultAvailability;

@@ -75,6 +75,18 @@ TEST(Action, HasTextsForOneStateOrForAll) {
     EXPECT_EQ(action.iconText(), "D") << "has a text of its own by now";
 }
 
+TEST(Action, TellsWhoeverSetsATextWhetherItIsNew) {
+    using enum AppearanceAttribute;
+    MomentaryActionBase action("act");
+    Announcements announced(action);
+    EXPECT_TRUE(action.setAttribute(MomentaryActionBase::AnyState, Text, "Do"));
+    EXPECT_EQ(announced.take(), 1);
+    EXPECT_FALSE(action.setAttribute(Idle, Text, "Do")) << "as for all states";
+    EXPECT_TRUE(action.setAttribute(Idle, Text, "Go", MomentaryActionBase::Announce::No));
+    EXPECT_EQ(announced.take(), 0);
+    EXPECT_EQ(action.text(), "Go");
+}
+
 TEST(Action, AnnouncesNewConfirmationFlagsButNotANewMessage) {
     MomentaryActionBase action("act");
     action.setConfirmation(Idle, "Sure?", 0);
@@ -126,7 +138,7 @@ TEST(Action, CallsNothingDeadWhenItDiesUnderItsObservers) {
     StateSimple<bool> condition("condition", true);
     std::optional<ContinuousActionBase> action(std::in_place, "act");
     action->availability().addChild(std::make_unique<StateAdapter<bool, Availability>>(
-        condition, Hidden, [](bool on) { return on ? Enabled : Disabled; }));
+        &condition, Hidden, [](bool on) { return on ? Enabled : Disabled; }));
     action->markRunning();
     action->setBusy(true);
 

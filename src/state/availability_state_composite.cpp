@@ -6,8 +6,15 @@
 #include <utility>
 
 AvailabilityStateComposite::AvailabilityStateComposite(CombineOp op, Availability defaultValue,
-                                                       std::string name)
-    : StateBase(std::move(name), defaultValue), m_op(op), m_defaultValue(defaultValue) {}
+                                                       std::string name,
+                                                       const CallDelegator* delegator)
+    : StateBase(std::move(name), defaultValue), m_op(op), m_defaultValue(defaultValue) {
+    const auto apply = [this](Availability value, const std::string& text) { change(value, text); };
+    if (delegator)
+        m_combined.connect(&m_slots, apply, *delegator);
+    else
+        m_combined.connect(&m_slots, apply);
+}
 
 void AvailabilityStateComposite::addChild(const StateBase<Availability>& child) {
     if (std::ranges::count(m_children, &child) == 0) {
@@ -41,13 +48,20 @@ bool AvailabilityStateComposite::removeChild(const StateBase<Availability>& chil
 
 void AvailabilityStateComposite::update() {
     if (m_children.empty()) {
-        change(m_defaultValue, {});
+        m_combined.emit(m_defaultValue, {});
         return;
     }
     const bool lowestCounts = m_op == CombineOp::And || m_op == CombineOp::Min;
     const bool onlyHiddenDiffers = m_op == CombineOp::And || m_op == CombineOp::Or;
     const auto rank = [&](Availability value) {
+        if (m_op == CombineOp::Sum)
+            return 0;
         return onlyHiddenDiffers ? int(value != Availability::Hidden) : int(value);
+    };
+    const auto combined = [&](Availability a, Availability b) {
+        if (m_op == CombineOp::Sum)
+            return std::min(Availability(int(a) + int(b)), Availability::Enabled);
+        return lowestCounts ? std::min(a, b) : std::max(a, b);
     };
 
     Availability value = m_children[0]->getValue();
@@ -60,13 +74,13 @@ void AvailabilityStateComposite::update() {
             text += otherText.empty() ? "" : ";" + otherText;
         else if ((rank(other) < rank(value)) == lowestCounts)
             text = otherText;
-        value = lowestCounts ? std::min(value, other) : std::max(value, other);
+        value = combined(value, other);
     }
-    change(value, std::move(text));
+    m_combined.emit(value, text);
 }
 
 void AvailabilityStateComposite::log(const std::string& prefix, const std::string& suffix) const {
-    static constexpr std::array opNames = {"and", "or", "min", "max"};
+    static constexpr std::array opNames = {"and", "or", "min", "max", "sum"};
     LOG(TEST, DBG1) << prefix << "[state-composite] \"" << getName() << "\" {"
                     << opNames[size_t(m_op)] << " operation} = ("
                     << cppTypeName(typeid(Availability)) << ')' << loggedValue(getValue()) << ' '

@@ -7,6 +7,7 @@
 #include <optional>
 
 #include "log/testing.h"
+#include "runtime/testing.h"
 #include "state/state_adapter.h"
 #include "state/state_simple.h"
 #include "state/testing.h"
@@ -38,6 +39,8 @@ TEST(AvailabilityStateComposite, TakesTheTextsOfTheValuesThatDecide) {
         {And, {{Enabled, "x"}, {Hidden, "y"}, {Busy, "z"}}, {Hidden, "y"}},
         {And, {{Enabled, "x"}, {Busy, "y"}}, {Busy, "x;y"}},
         {Or, {{Hidden, "x"}, {Busy, "y"}, {Enabled, "z"}, {Hidden, "w"}}, {Enabled, "y;z"}},
+        {Sum, {{Disabled, "x"}, {Hidden, "y"}, {Disabled, "z"}}, {Busy, "x;y;z"}},
+        {Sum, {{Enabled, ""}, {Busy, ""}}, {Enabled, ""}},
     };
     for (const auto& [op, children, result] : cases) {
         AvailabilityStateComposite composite(op, Disabled);
@@ -81,11 +84,25 @@ TEST(AvailabilityStateComposite, FollowsAChildUntilItsLastEntryIsRemoved) {
     EXPECT_FALSE(child.hasObservers());
 }
 
+TEST(AvailabilityStateComposite, ChangesOnTheThreadOfItsDelegator) {
+    TestContext context;
+    const auto delegator = context.createCallDelegator();
+    Child child("child", Busy);
+    AvailabilityStateComposite composite(Min, Hidden, "composite", delegator.get());
+    bool isThere = false;
+    signals::has_slots observer;
+    composite.eventValueChanged.connect(&observer, [&] { isThere = delegator->isSameThread(); });
+    composite.addChild(child);
+    context.settle();
+    EXPECT_TRUE(isThere);
+    EXPECT_EQ(composite.getValue(), Busy);
+}
+
 TEST(AvailabilityStateComposite, MayBeUpdatedWhileAChildDies) {
     std::optional<Child> dying(std::in_place, "dying", Busy);
     AvailabilityStateComposite composite(Min, Hidden);
     // Hears of the end before the composite does, and changes it.
-    const StateAdapter<Availability, Availability> adapter(*dying, Enabled, std::identity());
+    const StateAdapter<Availability, Availability> adapter(&*dying, Enabled, std::identity());
     composite.addChild(adapter);
     composite.addChild(*dying);
     dying.reset();
@@ -122,7 +139,7 @@ TEST(AvailabilityStateComposite, LogsWhatItIsMadeOf) {
     Child child("child", Busy);
     AvailabilityStateComposite composite(Min, Hidden, "composite");
     composite.addChild(std::make_unique<StateAdapter<bool, Availability>>(
-        source, Hidden, [](bool on) { return on ? Enabled : Hidden; }, "adapter"));
+        &source, Hidden, [](bool on) { return on ? Enabled : Hidden; }, "adapter"));
     composite.addChild(child);
     composite.log(">", "<");
     EXPECT_THAT(log.lines(),

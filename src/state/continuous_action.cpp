@@ -2,8 +2,16 @@
 
 #include "log/log.h"
 
-ContinuousActionBase::ContinuousActionBase(const std::string& name) : ActionBase(name) {
+ContinuousActionBase::ContinuousActionBase(const std::string& name)
+    : ActionBase(name),
+      m_isRunning(&state(), false, BooleanStateAdapterExpression{ContinuousActionState::Running},
+                  name + ":isRunning") {
     availability().eventValueChanged.connect(&m_slots, [this] { stopIfUnavailable(); });
+}
+
+void ContinuousActionBase::setName(const std::string& name) {
+    ActionBase::setName(name);
+    m_isRunning.setName(name + ":isRunning");
 }
 
 void ContinuousActionBase::setStopWhenUnavailable(bool on) {
@@ -19,7 +27,7 @@ void ContinuousActionBase::stopIfUnavailable() {
 }
 
 void ContinuousActionBase::markRunning() {
-    if (isRunning())
+    if (state().getValue() == ContinuousActionState::Running)
         return;
     setState(ContinuousActionState::Running);
     setBusy(false);

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "log/testing.h"
+#include "state/testing.h"
 
 namespace {
 
@@ -49,12 +50,27 @@ TEST_F(ContinuousAction, ReportsAFailureAfterTheChangeOfState) {
 
     markRunning();
     markRunning();
-    EXPECT_TRUE(isRunning());
     setBusy(true);
     take();
     finish_p(failure);
     EXPECT_THAT(take(), ElementsAre("state 0", "failure broken", "availability 3"));
     EXPECT_THAT(log.lines(), ElementsAre("continuous action failed [act] -- broken --- wire"));
+}
+
+TEST_F(ContinuousAction, LetsOthersWatchWhetherItRuns) {
+    Heard heard(isRunning());
+    setState(Waiting);
+    markRunning();
+    finish_p({});
+    EXPECT_THAT(heard, ElementsAre("1", "0->1 ''->''", "0", "1->0 ''->''"));
+}
+
+TEST_F(ContinuousAction, NamesItsStatesAfterItself) {
+    setName("enable");
+    EXPECT_EQ(name(), "enable");
+    EXPECT_EQ(state().getName(), "enable:state");
+    EXPECT_EQ(availability().getName(), "enable:availability");
+    EXPECT_EQ(isRunning().getName(), "enable:isRunning (adapted from enable:state)");
 }
 
 TEST_F(ContinuousAction, StopsOnceWhenItIsNoLongerAvailable) {

@@ -13,25 +13,28 @@
 // The value of another state seen as something else, with the text of that state.
 //
 //     StateAdapter<HarlenClientState, bool> isOnline(
-//         client.state(), false, BooleanStateAdapterExpression{HarlenClientState::Connected});
+//         &client.state(), false, BooleanStateAdapterExpression{HarlenClientState::Connected});
 //
-// When the other state dies, the adapter falls back to its default value and stays there.
+// Without another state, or when that has died, the adapter has its default value and stays there.
 template <class From, class To>
 class StateAdapter : public StateBase<To> {
 public:
     using Mapping = std::function<To(const From&)>;
 
-    StateAdapter(const StateBase<From>& source, To defaultValue, Mapping mapping,
+    StateAdapter(const StateBase<From>* source, To defaultValue, Mapping mapping,
                  std::string name = {})
-        : StateBase<To>(std::move(name), mapping(source.getValue()), source.getValueText()),
-          m_source(&source),
+        : StateBase<To>(std::move(name), source ? mapping(source->getValue()) : defaultValue,
+                        source ? source->getValueText() : ""),
+          m_source(source),
           m_defaultValue(std::move(defaultValue)),
           m_mapping(std::move(mapping)) {
+        if (!source)
+            return;
         // Reads the source anew: another observer may have set it again since the emission began.
-        source.eventChanged.connect(&m_slots, [this] {
+        source->eventChanged.connect(&m_slots, [this] {
             this->change(m_mapping(m_source->getValue()), m_source->getValueText());
         });
-        source.eventDestroyed.connect(&m_slots, [this] {
+        source->eventDestroyed.connect(&m_slots, [this] {
             m_source = nullptr;
             this->change(m_defaultValue, {});
         });
@@ -39,9 +42,11 @@ public:
     // Keeps the source.
     StateAdapter(std::unique_ptr<const StateBase<From>> source, To defaultValue, Mapping mapping,
                  std::string name = {})
-        : StateAdapter(*source, std::move(defaultValue), std::move(mapping), std::move(name)) {
+        : StateAdapter(source.get(), std::move(defaultValue), std::move(mapping), std::move(name)) {
         m_owned = std::move(source);
     }
+
+    bool isKnown() const override { return m_source && m_source->isKnown(); }
 
     std::string getName() const override {
         return StateBase<To>::getName() + " (adapted from " +

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <functional>
 #include <memory>
 #include <optional>
 
@@ -20,8 +21,9 @@ const BooleanStateAdapterExpression isSettled = {Connected, Disconnected};
 
 TEST(StateAdapter, FollowsItsSourceUntilThatDies) {
     std::optional<StateSimple<HarlenClientState>> source(std::in_place, "source", Connecting);
-    const StateAdapter<HarlenClientState, bool> adapter(*source, false, isSettled, "adapter");
+    const StateAdapter<HarlenClientState, bool> adapter(&*source, false, isSettled, "adapter");
     EXPECT_EQ(adapter.getName(), "adapter (adapted from source)");
+    EXPECT_TRUE(adapter.isKnown());
     Heard heard(adapter);
     source->set(Connected, "online");
     source->set(Disconnected);
@@ -30,20 +32,28 @@ TEST(StateAdapter, FollowsItsSourceUntilThatDies) {
     EXPECT_THAT(heard, ElementsAre("1", "0->1 ''->'online'", "1->1 'online'->'offline'", "0",
                                    "1->0 'offline'->''"));
     EXPECT_EQ(adapter.getName(), "adapter (adapted from <null>)");
+    EXPECT_FALSE(adapter.isKnown());
+}
+
+TEST(StateAdapter, HasItsDefaultValueWithoutASource) {
+    auto none = std::make_unique<StateAdapter<int, int>>(nullptr, 7, std::negate());
+    const StateAdapter<int, int> adapter(std::move(none), 0, std::negate());
+    EXPECT_EQ(adapter.getValue(), -7);
+    EXPECT_FALSE(adapter.isKnown());
 }
 
 TEST(StateAdapter, ShowsTheLastValueWhenAnObserverBeforeItSetsTheSourceAgain) {
     StateSimple<int> source("source");
     signals::has_slots observer;
     source.eventChanged.connect(&observer, [&] { source.set(2); });
-    const StateAdapter<int, int> adapter(source, 0, [](int value) { return value * 10; });
+    const StateAdapter<int, int> adapter(&source, 0, [](int value) { return value * 10; });
     source.set(1);
     EXPECT_EQ(adapter.getValue(), 20);
 }
 
 TEST(StateAdapter, DestroysASourceThatItOwns) {
     StateSimple<HarlenClientState> state("state");
-    auto inner = std::make_unique<StateAdapter<HarlenClientState, bool>>(state, false, isSettled);
+    auto inner = std::make_unique<StateAdapter<HarlenClientState, bool>>(&state, false, isSettled);
     bool destroyed = false;
     signals::has_slots observer;
     inner->eventDestroyed.connect(&observer, [&] { destroyed = true; });
@@ -60,7 +70,7 @@ TEST(StateAdapter, DestroysASourceThatItOwns) {
 }
 
 TEST(StateConstant, StandsForAStateOfEitherValue) {
-    const StateAdapter<bool, int> adapter(constantState(true), 0,
+    const StateAdapter<bool, int> adapter(&constantState(true), 0,
                                           [](bool on) { return on ? 5 : 1; });
     EXPECT_EQ(adapter.getValue(), 5);
     EXPECT_FALSE(constantState(false).getValue());

@@ -46,8 +46,11 @@ public:
 
     T getValue() const { return m_value; }
     std::string getValueText() const { return m_text; }
+    // False while the value only stands in for one that hasn't come yet, or never will.
+    virtual bool isKnown() const { return true; }
 
     virtual std::string getName() const { return m_name; }
+    void setName(std::string name) { m_name = std::move(name); }
 
     bool hasObservers() const {
         return eventChanged.connectionCount() + eventValueChanged.connectionCount() > 0;
@@ -89,7 +92,7 @@ protected:
     virtual const char* kind() const { return "unknown  "; }
 
 private:
-    const std::string m_name;
+    std::string m_name;
     T m_value;
     std::string m_text;
     std::optional<signals::has_slots> m_logger;

@@ -3,13 +3,15 @@
 #include <string>
 #include <utility>
 
-#include "state/state_base.h"
+#include "state/settable_state.h"
 
 // A state that never changes, to stand where another one would be watched.
 template <class T>
-class StateConstant : public StateBase<T> {
+class StateConstant : public StateBase<T>, public ResettableState {
 public:
     StateConstant(T value, std::string name) : StateBase<T>(std::move(name), std::move(value)) {}
+
+    void reset() override {}
 
 protected:
     const char* kind() const override { return "constant "; }

@@ -5,20 +5,20 @@
 #include <utility>
 #include <vector>
 
-#include "state/state_base.h"
+#include "state/settable_state.h"
 
 // A state that its owner sets.
 //
 // Its text is the one given with the value; without one it is the reason that setReason() gave to
 // a range of values.
 template <class T>
-class StateSimple : public StateBase<T> {
+class StateSimple : public SettableStateBase<T> {
 public:
     explicit StateSimple(std::string name = {}, T defaultValue = {})
-        : StateBase<T>(std::move(name), defaultValue), m_defaultValue(std::move(defaultValue)) {}
+        : SettableStateBase<T>(std::move(name), std::move(defaultValue)) {}
 
     // The text given before stays.
-    void set(const T& value) { set(value, m_text); }
+    void set(const T& value) override { set(value, m_text); }
     void set(T value, std::string text) {
         m_text = std::move(text);
         const Reason* reason = m_text.empty() ? find(value) : nullptr;
@@ -26,7 +26,7 @@ public:
         this->change(std::move(value), std::move(shown));
     }
     void setText(std::string text) { set(this->getValue(), std::move(text)); }
-    void reset() { set(m_defaultValue, {}); }
+    void reset() override { set(this->m_defaultValue, {}); }
 
     // For the values from `min` to `max`. One that overlaps an earlier one is ignored.
     void setReason(const T& min, const T& max, std::string text) {
@@ -72,7 +72,6 @@ private:
         return {};
     }
 
-    const T m_defaultValue;
     std::string m_text;
     std::vector<Reason> m_reasons;
 };

@@ -31,6 +31,18 @@ TEST(StateSimple, TellsOfTheValueFirstAndOfNothingThatStaysTheSame) {
                                    "1->1 'three'->''"));
 }
 
+TEST(StateSimple, CanBeSetThroughItsBases) {
+    StateSimple<int> state("state", 1);
+    SettableStateBase<int>& settable = state;
+    settable.set(2);
+    EXPECT_EQ(state.getValue(), 2);
+    state.setText("two");
+    ResettableState& resettable = state;
+    resettable.reset();
+    EXPECT_EQ(state.getValue(), 1);
+    EXPECT_EQ(state.getValueText(), "");
+}
+
 TEST(StateSimple, GivesTheReasonOfItsValueUnlessItHasATextOfItsOwn) {
     StateSimple<Availability> state("state", Busy);
     Heard heard(state);

@@ -17,6 +17,15 @@ namespace wire {
 
 using NetworkInterfaces = std::vector<net::NetworkInterface>;
 
+}  // namespace wire
+
+// The longer list is the greater one.
+template <>
+inline constexpr auto dato::mo::orderOf<wire::NetworkInterfaces> =
+    [](const wire::NetworkInterfaces& list) { return list.size(); };
+
+namespace wire {
+
 // The record of an endpoint: a machine with an agent on it. The agent reports some of it, such as
 // the machine's name, disks and proxy; the rest is known to the appliance alone.
 class HarlenClient : public dato::mo::Record<HarlenClient, 1151, VorlaItem> {

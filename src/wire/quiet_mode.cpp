@@ -14,12 +14,17 @@ QuietMode QuietMode::fromInt(int value) {
     return mode;
 }
 
-QuietMode QuietMode::fromString(const std::string& text) {
+QuietMode QuietMode::fromString(const std::string& text, bool* ok) {
+    int value = 0;
+    bool isNumber = true;
     try {
-        return fromInt(std::stoi(text));
+        value = std::stoi(text);
     } catch (const std::logic_error&) {
         LOG(UTIL, ERROR) << "failed to convert QuietMode string [" << text
                          << "], returning normal mode";
-        return {};
+        isNumber = false;
     }
+    if (ok)
+        *ok = isNumber;
+    return fromInt(value);
 }

@@ -9,7 +9,8 @@ public:
     QuietMode() = default;
     // Any other number or text is logged and gives the normal mode.
     static QuietMode fromInt(int value);
-    static QuietMode fromString(const std::string& text);
+    // `ok` becomes false for a text that is no number at all.
+    static QuietMode fromString(const std::string& text, bool* ok = nullptr);
 
     int toInt() const { return m_mode; }
     std::string toString() const { return std::to_string(m_mode); }

@@ -134,6 +134,17 @@ TEST(Records, compareNodesByTheirId) {
     EXPECT_TRUE(a.clusterPreferredNode.compare(Comparison::Less, b.clusterPreferredNode));
 }
 
+TEST(Records, compareListsOfInterfacesByTheirLength) {
+    HarlenClient a, b;
+    a.networkInterfaces.set({{.name = "lo"}});
+    b.networkInterfaces.set({{.name = "eth0"}});
+    EXPECT_TRUE(a.networkInterfaces.compare(Comparison::Differs, b.networkInterfaces));
+    EXPECT_TRUE(a.networkInterfaces.compare(Comparison::GreaterOrEqual, b.networkInterfaces));
+    EXPECT_TRUE(a.networkInterfaces.compare(Comparison::LessOrEqual, b.networkInterfaces));
+    b.networkInterfaces.value().emplace_back();
+    EXPECT_TRUE(a.networkInterfaces.compare(Comparison::Less, b.networkInterfaces));
+}
+
 TEST(Records, keepTheirSecrets) {
     EXPECT_THAT(describeObject(exampleClient()), Not(HasSubstr("Pa=s")));
     SpawnHarlenClientSupportSessionDetails details;

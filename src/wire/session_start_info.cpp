@@ -1,5 +1,8 @@
 #include "wire/session_start_info.h"
 
+#include <algorithm>
+#include <iterator>
+
 #include "text/strings.h"
 #include "wire/disguised_fields.h"
 
@@ -12,42 +15,61 @@ constexpr wire::DisguisedFormat format = {
     .logName = "session start info",
 };
 
-// By the number of the type. Some have a longer name, which is read, too.
-constexpr struct {
-    std::string_view code;
-    std::string_view name = code;
-} startTypes[] = {
-    {"callback_button_queue"},
+constexpr std::string_view startTypes[] = {
+    "callback_button_queue",
+    "session_key",
+    "rep_list",
+    "issue_submission",
+    "harlen",
+    "local_vorla",
+    "remote_vorla",
+    "shell_vorla",
+    "network_tunnel",
+    "remote_rdp",
+    "local_rdp",
+    "remote_vnc",
+    "local_vnc",
+    "vpro",
+    "web_vorla",
+};
+
+constexpr struct Abbreviation {
+    std::string_view code, name;
+} abbreviations[] = {
     {"sk", "session_key"},
     {"rl", "rep_list"},
     {"is", "issue_submission"},
-    {"harlen"},
-    {"local_vorla"},
-    {"remote_vorla"},
-    {"shell_vorla"},
-    {"network_tunnel"},
-    {"remote_rdp"},
-    {"local_rdp"},
-    {"remote_vnc"},
-    {"local_vnc"},
-    {"vpro"},
-    {"web_vorla"},
 };
 
-SupportSessionStartType startTypeOf(std::string_view text) {
-    for (size_t i = 0; i < std::size(startTypes); ++i) {
-        if (text == startTypes[i].code || text == startTypes[i].name)
-            return SupportSessionStartType(i);
-    }
-    return SupportSessionStartType::RepList;
+SupportSessionStartType startTypeOf(const std::string& code) {
+    const auto* type = std::ranges::find(startTypes, expandSupportSessionStartTypeName(code));
+    return type == std::end(startTypes) ? SupportSessionStartType::RepList
+                                        : SupportSessionStartType(type - startTypes);
 }
 
 }  // namespace
 
+std::optional<std::string> supportSessionStartTypeName(SupportSessionStartType type) {
+    if (size_t(type) >= std::size(startTypes))
+        return std::nullopt;
+    return std::string(startTypes[size_t(type)]);
+}
+
+std::string abbreviateSupportSessionStartTypeName(const std::string& name) {
+    const auto* found = std::ranges::find(abbreviations, name, &Abbreviation::name);
+    return found == std::end(abbreviations) ? name : std::string(found->code);
+}
+
+std::string expandSupportSessionStartTypeName(const std::string& code) {
+    const auto* found = std::ranges::find(abbreviations, code, &Abbreviation::code);
+    return found == std::end(abbreviations) ? code : std::string(found->name);
+}
+
 std::string SupportSessionStartInfo::encode() const {
     wire::Fields fields = proxy.toMap();
     fields["k"] = key;
-    fields["m"] = startTypes[size_t(startType)].code;
+    fields["m"] =
+        abbreviateSupportSessionStartTypeName(supportSessionStartTypeName(startType).value());
     fields["z"];
     if (paFlag)
         fields["pa"] = "1";

@@ -26,6 +26,12 @@ enum class SupportSessionStartType : uint64_t {
     WebVorla,
 };
 
+// "session_key" and the like; none for a number that is no type. In a start information some names
+// are shorter: expanding makes them whole again, and both leave other texts as they are.
+std::optional<std::string> supportSessionStartTypeName(SupportSessionStartType type);
+std::string abbreviateSupportSessionStartTypeName(const std::string& name);
+std::string expandSupportSessionStartTypeName(const std::string& code);
+
 // Tells the session client how its session was started and how to reach the appliance. It travels
 // as one text, which holds the key and maybe a proxy's password: don't log it.
 struct SupportSessionStartInfo {

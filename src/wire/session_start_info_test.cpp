@@ -62,6 +62,28 @@ TEST(SupportSessionStartInfo, carriesItsTypeAndFlags) {
               "110" + wire::disguiseFields({{"k", "x"}, {"m", "rl"}, {"pa", "1"}, {"z", ""}}));
 }
 
+TEST(SupportSessionStartInfo, namesTheTypes) {
+    EXPECT_EQ(supportSessionStartTypeName(SupportSessionStartType::SessionKey), "session_key");
+    EXPECT_EQ(supportSessionStartTypeName(SupportSessionStartType(15)), std::nullopt);
+    for (const auto& [name, code] : {std::pair("issue_submission", "is"), {"harlen", "harlen"}}) {
+        EXPECT_EQ(abbreviateSupportSessionStartTypeName(name), code);
+        EXPECT_EQ(expandSupportSessionStartTypeName(code), name);
+    }
+}
+
+TEST(QuietMode, isNormalForTextsThatAreNone) {
+    const struct {
+        std::string text;
+        int mode;
+        bool ok;
+    } cases[] = {{" 2x", 2, true}, {"7", 0, true}, {"x", 0, false}, {"99999999999", 0, false}};
+    for (const auto& [text, mode, isNumber] : cases) {
+        bool ok = !isNumber;
+        EXPECT_EQ(QuietMode::fromString(text, &ok).toInt(), mode) << text;
+        EXPECT_EQ(ok, isNumber) << text;
+    }
+}
+
 TEST(SupportSessionStartInfo, refusesWhatItCannotRead) {
     const std::string fields = wire::disguiseFields({{"k", "x"}});
     for (const std::string& text :

@@ -63,7 +63,14 @@ std::unique_ptr<AConfigDB> openDeployment(AConfigDB& settings, const std::string
     return settings.openSection(joinSections(joinSections(section, "app"), id));
 }
 
+// Starts the wizard of that button.
+std::vector<std::string> computeArgv(const std::string& id) {
+    TRACE(HARLEN_CLIENT, DBG1, "CallbackButtonDeployerWin32::computeArgv");
+    return {CEnvironment::GetExePath().path(), "--callback-button", id};
+}
+
 void undeploy(AConfigDB& settings) {
+    TRACE(HARLEN_CLIENT, DBG1, "dharl::CallbackButtonDeployerDesktop::undeploy");
     const std::string id = settings.getValue("deployment_id", {}, section);
     if (!id.empty()) {
         removeButtonShortcuts(*openDeployment(settings, id));
@@ -81,8 +88,13 @@ struct CallbackButtonDeployer::Profile {
     std::vector<host::ShortcutPlace> places;
 };
 
+CallbackButtonDeployer::CallbackButtonDeployer(HarlenClientLogicInterface& agent, NLSContext& nls)
+    : m_agent(agent), m_nls(nls) {
+    TRACE(HARLEN_CLIENT, DBG1, "harlen::CallbackButtonDeployer::CallbackButtonDeployer");
+}
+
 bool CallbackButtonDeployer::follow(const wire::HarlenClientConfig& config) {
-    TRACE(HARLEN_CLIENT, DBG1, "harlen::CallbackButtonDeployer::onConfigChanged");
+    TRACE(HARLEN_CLIENT, DBG1, "harlen::CallbackButtonDeployer::{ctor}::<lambda_1>::operator ()");
     try {
         // Changes with the profile. 0: there is to be no button.
         const int clock = *config.callbackButtonProfileClock;
@@ -121,7 +133,7 @@ CallbackButtonDeployer::Profile CallbackButtonDeployer::fetchDeploymentData(cons
 
     const auto whose =
         CEnvironment::IsElevated() ? CEnvironment::SystemLanguage : CEnvironment::UserLanguage;
-    const std::string locale = m_nls.systemLocaleCode(CEnvironment::GetUILanguage(whose));
+    const std::string locale = m_nls.systemLocaleCode(CEnvironment::GetUILanguage(whose)).code;
     json answer = makeCBHTTPRequest(m_agent, CHTTPRequest::Get10, id, "callback_button_profile",
                                     {{"locale_code", locale}});
     json& data = answer["profile_data"];
@@ -146,9 +158,7 @@ void CallbackButtonDeployer::deploy(const std::string& id, int clock, const Prof
     settings.setValue("short_title", profile.titles.shortTitle, section);
     settings.setValue("profile_icon_file", icon.getFileName(), section);
     settings.setValue("shortcut_icon_file", shortcutIcon.getFileName(), section);
-    const ButtonShortcuts shortcuts{profile.titles.title,
-                                    shortcutIcon.path(),
-                                    {CEnvironment::GetExePath().path(), "--callback-button", id},
+    const ButtonShortcuts shortcuts{profile.titles.title, shortcutIcon.path(), computeArgv(id),
                                     profile.places};
     shortcuts.create(*openDeployment(settings, id));
     settings.setInt("clock", clock, section);

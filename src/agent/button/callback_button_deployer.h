@@ -16,8 +16,7 @@ namespace harlen {
 class CallbackButtonDeployer {
 public:
     // Both have to outlive it.
-    CallbackButtonDeployer(HarlenClientLogicInterface& agent, NLSContext& nls)
-        : m_agent(agent), m_nls(nls) {}
+    CallbackButtonDeployer(HarlenClientLogicInterface& agent, NLSContext& nls);
 
     // Waits for the appliance's web side when the button is new. False when there is another one
     // than is wanted; what went wrong is logged.

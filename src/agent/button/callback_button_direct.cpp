@@ -34,6 +34,12 @@ CallbackButton::SubmitResult failure(std::string message, const std::string& rea
 
 }  // namespace
 
+CallbackButtonDirect::~CallbackButtonDirect() {
+    TRACE(HARLEN_CLIENT, DBG1, "harlen::CallbackButtonDirect::~CallbackButtonDirect");
+    m_download.requestStop();
+    m_download.wait();
+}
+
 CallbackButton::Behavior CallbackButtonDirect::behavior(const std::string& id,
                                                         const std::string& localeCode) {
     TRACE(HARLEN_CLIENT, DBG1, "harlen::CallbackButtonDirect::behavior");
@@ -123,7 +129,7 @@ CallbackButton::SubmitResult CallbackButtonDirect::submit(
 CallbackButton::SubmitResult CallbackButtonDirect::handleSubmission(const std::string& program,
                                                                     const std::string& startInfo,
                                                                     double elevationMode) {
-    TRACE(HARLEN_CLIENT, DBG1, "harlen::CallbackButtonDirect::handleSubmission");
+    TRACE(HARLEN_CLIENT, DBG1, "harlen::CallbackButtonDirectWin32::handleSubmission");
     const int mode = int(std::clamp<double>(elevationMode, INT_MIN, INT_MAX));
     if (mode < 0 || mode > 2)
         throw std::runtime_error("unhandled elevation mode: " + std::to_string(mode));
@@ -146,7 +152,7 @@ CallbackButton::SubmitResult CallbackButtonDirect::handleSubmission(const std::s
 }
 
 std::pair<std::string, std::string> CallbackButtonDirect::fetchRDF(const std::string& localeCode) {
-    const std::string wanted = m_nls.systemLocaleCode(localeCode);
+    const std::string wanted = m_nls.systemLocaleCode(localeCode).code;
     const bool isHere = !m_nls.lastDownloadedRDFFilename(wanted).empty();
     // The user waits, and a newer pack is seldom worth that.
     const SocketWatch watch({isHere ? 3s : -1s});

@@ -22,6 +22,7 @@ public:
     CallbackButtonDirect(HarlenClientLogicInterface& agent, SessionClient& client, NLSContext& nls,
                          const TransportServerIPC& callers)
         : m_agent(agent), m_client(client), m_nls(nls), m_callers(callers) {}
+    ~CallbackButtonDirect() override;
 
     // Also gets the session client meanwhile, which a submission then needn't wait for.
     Behavior behavior(const std::string& id, const std::string& localeCode) override;

@@ -10,6 +10,7 @@
 #include "socket/http_signature.h"
 #include "socket/http_text.h"
 #include "text/json.h"
+#include "text/token.h"
 
 using nlohmann::json;
 using namespace std::chrono_literals;
@@ -57,7 +58,8 @@ std::string textOr(const std::string& fallback, const json& object, const char* 
             TR("unhandled failure making #CALLBACK_BUTTON request (%1$d)", int(status)));
 
     const std::string header = response.getHeader("Content-Type");
-    const std::string type = header.substr(0, header.find(';'));
+    std::string_view parameters = header;
+    const std::string_view type = popToken(parameters, ';');
     if (type != jsonType)
         throw std::runtime_error(
             TR("error while making #CALLBACK_BUTTON request with unhandled "

@@ -25,6 +25,7 @@ host::ShortcutPlace shortcutLocationFromText(const std::string& text) {
 }  // namespace
 
 void ButtonShortcuts::create(AConfigDB& settings) const {
+    TRACE(HARLEN_CLIENT, DBG1, "dharl::CallbackButtonDeployerDesktop::deploy");
     if (!settings.setValue(titleKey, title))
         throw std::runtime_error("can't remember the shortcuts");
     std::vector<std::string> made;
@@ -40,11 +41,16 @@ void ButtonShortcuts::create(AConfigDB& settings) const {
 }
 
 void removeButtonShortcuts(AConfigDB& settings) {
+    TRACE(HARLEN_CLIENT, DBG1, "dharl::CallbackButtonDeployerDesktop::undeployRaw");
     const std::string title = settings.getValue(titleKey);
     for (const std::string& text : settings.getArray(placesKey)) {
-        if (host::removeShortcut(title, shortcutLocationFromText(text)) != host::Error::None)
-            LOG(HARLEN_CLIENT, ERROR)
-                << "error removing shortcut (" << title << " -- " << text << ").. continuing";
+        const host::ErrorCode error = host::removeShortcut(title, shortcutLocationFromText(text));
+        if (!error)
+            continue;
+        LOGF(HARLEN_CLIENT, ERROR, "Error removing shortcut file [%s] - [%d]", title.c_str(),
+             int(error));
+        LOG(HARLEN_CLIENT, ERROR) << "error removing shortcut (" << title << " -- " << text
+                                  << ").. continuing";
     }
 }
 

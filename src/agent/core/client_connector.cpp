@@ -5,8 +5,11 @@
 #include <random>
 #include <utility>
 
+#include "config/caching_config_db.h"
 #include "log/log.h"
 #include "text/strings.h"
+
+using namespace std::chrono_literals;
 
 namespace {
 
@@ -38,7 +41,7 @@ int randomBelow(int end) {
 }  // namespace
 
 CClientConnector::CClientConnector(AConfigDB& store, const std::string& section, const Moment& now)
-    : m_store(store.openSection(section)) {
+    : m_store(std::make_unique<CachingConfigDB>(*store.openSection(section), 24h)) {
     TRACE(NONE, DBG1, "CClientConnector::CClientConnector");
     if (const int64_t turn = time(reconnectTimestamp)) {
         m_hasKeptTurn = true;

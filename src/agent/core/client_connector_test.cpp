@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <filesystem>
 #include <set>
 
 #include "config/ini_file_config_db.h"
@@ -136,6 +137,20 @@ TEST_F(Connector, waitsAlsoIn1970) {
     setNow(40);
     CClientConnector connector(m_store, "Active", {});
     EXPECT_EQ(connector.Decide({}), CClientConnector::Connect);
+    EXPECT_EQ(connector.Decide({}), CClientConnector::Wait);
+}
+
+TEST_F(Connector, keepsToItsPlanWhileTheSettingsCantBeRead) {
+    set("client_count", 1'000'000);
+    CClientConnector connector(m_store, "Active", {});
+    connector.Decide({});
+    const std::string file = m_machine.path() + "settings.ini";
+    std::filesystem::remove(file);
+    std::filesystem::create_symlink(file, file);  // fails as without free descriptors
+    EXPECT_EQ(connector.Decide({}), CClientConnector::Wait);
+    connector.SlowDown(60, {});
+    connector.SlowDown(60, {});
+    connector.CalcReconnectTimestamp({});
     EXPECT_EQ(connector.Decide({}), CClientConnector::Wait);
 }
 

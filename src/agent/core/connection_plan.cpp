@@ -59,10 +59,12 @@ bool ConnectionPlan::isInWant(const Moment& now) const {
     return m_isEnabled && !isConnected() && (!isPassive() || checkInTime() <= now.monotonic);
 }
 
-std::vector<std::string> ConnectionPlan::hosts() const {
+std::vector<std::string> ConnectionPlan::hostsToAsk() const {
     std::vector<std::string> hosts;
-    for (const Appliance& appliance : m_appliances)
-        hosts.push_back(appliance.host);
+    for (const Appliance& appliance : m_appliances) {
+        if (appliance.kind != Appliance::Off)
+            hosts.push_back(appliance.host);
+    }
     return hosts;
 }
 
@@ -108,7 +110,7 @@ ConnectionPlan::Step ConnectionPlan::search() {
 
 // It asks all appliances at the same time.
 bool ConnectionPlan::isSearchQuicker() const {
-    return !m_hasSearched && m_appliances.size() > 2 && (isNew() || !m_failures.empty());
+    return !m_hasSearched && hostsToAsk().size() > 2 && (isNew() || !m_failures.empty());
 }
 
 ConnectionPlan::Step ConnectionPlan::connect() {

@@ -72,7 +72,7 @@ public:
     // A search for proxies has ended. The host that has answered it is the next one.
     void searched(const std::string& host);
 
-    std::vector<std::string> hosts() const;
+    std::vector<std::string> hostsToAsk() const;  // in a search
     bool isEnabled() const { return m_isEnabled; }
     bool isConnected() const { return m_phase == Phase::Connected || m_phase == Phase::Leaving; }
     bool isIdle() const { return m_phase == Phase::Idle; }

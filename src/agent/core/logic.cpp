@@ -100,11 +100,17 @@ bool HarlenClientLogic::isEnableActionAvailable(const HarlenClientSettings& sett
     return !settings.restrictVorlaUninstall() && getProductType() != ProductType::Zask;
 }
 
+bool HarlenClientLogic::isUninstallActionAvailable(const HarlenClientSettings& settings) {
+    return !settings.restrictVorlaUninstall();
+}
+
 // Housekeeping
 
 void HarlenClientLogic::housekeeping(const HarlenClientSettings& now) {
     if (!std::exchange(m_hasSystemId, true))
         makeSystemId();
+    if (m_process.skipsUserHousekeeping())
+        return;
     guarded([&] {
         TRACE(HARLEN_CLIENT, DBG1, "harlen::HarlenClientLogic::housekeeping_droneOrUser");
         m_session.start();
@@ -164,14 +170,16 @@ void HarlenClientLogic::proceed() {
         return;
     const ConnectionPlan::Step step = m_plan.next({});
     switch (step.kind) {
-        case ConnectionPlan::Step::Connect:
+        case ConnectionPlan::Step::Connect: {
+            TRACE(HARLEN_CLIENT, DBG1, "harlen::HarlenClientLogic::async_connect");
             m_session.requestConnect(step.host, m_trouble.isTold(step.host));
             break;
+        }
         case ConnectionPlan::Step::Leave:
             m_session.disconnect();
             break;
         case ConnectionPlan::Step::DetectProxy:
-            m_proxySearch.start(m_plan.hosts());
+            m_proxySearch.start(m_plan.hostsToAsk());
             break;
         case ConnectionPlan::Step::Respawn:
             // What the disk can't take would be lost.

@@ -60,10 +60,8 @@ public:
     CPath configuration() const { return m_path / "config.json"; }
     CPath log() const { return m_path / "job_runner.log"; }
 
-    // An agent that a user has installed for himself gives it to nobody else.
     static void create(const CDir& folder, const std::string& what, const char* rule) {
-        if (const int error = folder.create(CEnvironment::IsElevated() ? FilePerms(rule)
-                                                                       : FilePerms::ownerOnly()))
+        if (const int error = folder.create(FilePerms(rule)))
             throw std::runtime_error("couldn't create " + what + " folder for endpoint job -- " +
                                      std::to_string(error) + " -- " + folder.path());
     }

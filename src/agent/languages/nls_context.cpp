@@ -1,6 +1,7 @@
 #include "agent/languages/nls_context.h"
 
 #include <algorithm>
+#include <functional>
 #include <future>
 #include <stdexcept>
 
@@ -38,9 +39,9 @@ constexpr auto success = "0 Successful";
 constexpr auto longestTransfer = 2min;
 constexpr size_t largestPack = 16 << 20;
 
-CHTTPRequest requestFor(const std::string& page) {
+CHTTPRequest requestFor(const std::string& page, const std::string& application) {
     CHTTPRequest request(getSiteSetting("WWWHOST"), CHTTPRequest::Get10, page);
-    request.setParameter("comp", "harl");
+    request.setParameter("comp", application);
     return request;
 }
 
@@ -94,38 +95,40 @@ Pack downloadRDF(CHTTPRequest& request, CTCPSocket& socket, AConfigDB& settings)
 
 }  // namespace
 
-void NLSContext::handleArguments(const CCmdLineArgs& arguments) {
-    if (arguments.find("--getlocalelist") < 0)
-        return;
-    offeredLocales(true);
+bool NLSContext::handleArgument(std::string_view argument) {
+    if (argument != "--getlocalelist")
+        return false;
+    fetchLocaleList(true);
     throw ev::ExitException(0, {});
 }
 
-std::vector<NLSContext::Locale> NLSContext::offeredLocales(bool askAgain) {
+std::vector<NLSContext::LocaleInfo> NLSContext::fetchLocaleList(bool askAgain) {
     TRACE(CORE, DBG1, "NLSContext::fetchLocaleList");
     std::vector<std::string> list = m_settings.getArray(listKey, section);
     if (askAgain || list.empty() ||
         m_settings.getValue(listBuildKey, {}, section) != m_settings.getValue("build_date")) {
         try {
-            list = fetchLocaleList();
+            list = downloadLocaleList();
         } catch (const std::exception& error) {
             LOG(CORE, ERROR) << "exception while getting locale list -- " << error.what();
         }
     }
-    std::vector<Locale> locales;
+    std::vector<LocaleInfo> locales;
     for (const std::string& text : list) {
         auto locale = escapedTextToMap(text);
-        locales.push_back({locale["locale_code"], locale["preferred"] == "1"});
+        locales.push_back(
+            {locale["locale_code"], locale["native_locale_name"], locale["preferred"] == "1"});
     }
     return locales;
 }
 
-std::vector<std::string> NLSContext::fetchLocaleList() {
+std::vector<std::string> NLSContext::downloadLocaleList() {
     const auto socket = m_factory.connectHTTP(true, 60);
     if (!socket)
         throw std::runtime_error("no connection");
     const SocketWatch watch({longestTransfer});
-    CHTTPResponse response = requestFor("/get_locale_list").beginResponse(*socket, {});
+    CHTTPResponse response =
+        requestFor("/get_locale_list", m_application).beginResponse(*socket, {});
     response.readCheck(success);
     std::vector<std::string> list;
     for (auto& [number, locale] : response.readMap())
@@ -135,45 +138,44 @@ std::vector<std::string> NLSContext::fetchLocaleList() {
     return list;
 }
 
-std::string NLSContext::systemLocaleCode(std::string_view systemLocale) {
+NLSContext::LocaleInfo NLSContext::systemLocaleCode(std::string_view systemLocale) {
     std::string wanted =
         toLower(std::string(systemLocale.substr(0, systemLocale.find_first_of(".@"))));
     std::ranges::replace(wanted, '_', '-');
     LOG(CORE, DBG3) << "systemLocaleCode: OS locale=" << systemLocale << " normalized=" << wanted;
 
     const std::string language = languageOf(wanted);
-    const std::vector<Locale> locales = offeredLocales();
-    const auto find = [&](auto fits) {
-        const auto found = std::ranges::find_if(locales, fits);
-        return found == locales.end() ? std::string() : found->code;
-    };
-    std::string code = find([&](const Locale& locale) { return locale.code == wanted; });
-    if (code.empty())
-        code = find([&](const Locale& locale) {
+    const std::vector<LocaleInfo> locales = fetchLocaleList();
+    const std::function<bool(const LocaleInfo&)> wishes[] = {
+        [&](auto& locale) { return locale.code == wanted; },
+        [&](auto& locale) {
             return locale.code != language && languageOf(locale.code) == language;
-        });
-    if (code.empty())
-        code = find([&](const Locale& locale) { return locale.code == language; });
-    if (code.empty())
-        code = find([](const Locale& locale) { return locale.isPreferred; });
-    return code.empty() ? fallback : code;
+        },
+        [&](auto& locale) { return locale.code == language; },
+        [](auto& locale) { return locale.isPreferred; },
+    };
+    for (const auto& fits : wishes) {
+        if (const auto found = std::ranges::find_if(locales, fits); found != locales.end())
+            return *found;
+    }
+    return {fallback, "English (US)", true};
 }
 
 std::string NLSContext::localeCode(bool validate) {
     const std::string chosen = m_settings.getValue(chosenKey);
     if (!validate)
         return chosen;
-    const std::vector<Locale> locales = offeredLocales();
-    if (std::ranges::find(locales, chosen, &Locale::code) != locales.end())
+    const std::vector<LocaleInfo> locales = fetchLocaleList();
+    if (std::ranges::find(locales, chosen, &LocaleInfo::code) != locales.end())
         return chosen;
     const std::string preferred = preferredOf(locales);
     return preferred.empty() ? fallback : preferred;
 }
 
 // The last, if there are several.
-std::string NLSContext::preferredOf(const std::vector<Locale>& locales) {
+std::string NLSContext::preferredOf(const std::vector<LocaleInfo>& locales) {
     std::string preferred;
-    for (const Locale& locale : locales)
+    for (const LocaleInfo& locale : locales)
         if (locale.isPreferred)
             preferred = locale.code;
     return preferred;
@@ -196,7 +198,7 @@ std::string NLSContext::fetchRDF(const std::string& localeCode, const std::strin
     }
 
     try {
-        CHTTPRequest request = requestFor("/get_rdf");
+        CHTTPRequest request = requestFor("/get_rdf", m_application);
         if (localeCode.empty())
             request.setParameter("gskey", gskey);
         else
@@ -207,6 +209,7 @@ std::string NLSContext::fetchRDF(const std::string& localeCode, const std::strin
             return {};
         const Pack pack = downloadRDF(request, *socket, m_settings);
         m_settings.setValue(filenameKey + pack.localeCode, pack.path, section);
+        eventDownloaded.emit(pack.path);
         return pack.localeCode;
     } catch (const std::exception& error) {
         LOG(CORE, ERROR) << "exception while downloading RDF -- " << error.what();
@@ -219,7 +222,7 @@ std::string NLSContext::lastDownloadedRDFFilename(std::string_view localeCode) {
 }
 
 bool NLSContext::loadRDF(const std::string& localeCode) {
-    CTranslator& translator = currentTranslator();
+    CTranslator& translator = globalTranslator();
     if (translator.localeCode() == localeCode &&
         translator.loadedAt() + 5 >= clocks::monotonicSeconds()) {
         LOG(CORE, INFO) << "ignoring loadRDF because it was performed for the same locale a few "
@@ -270,7 +273,7 @@ bool NLSContext::speakChosen(const std::string& localeCode, const std::string& g
     // For agents without a key the appliance has one choice.
     const bool isForAll = localeCode.empty() && gskey.empty();
     const std::string chosen =
-        fetchAndLoadRDF(isForAll ? preferredOf(offeredLocales()) : localeCode, gskey, interactive);
+        fetchAndLoadRDF(isForAll ? preferredOf(fetchLocaleList()) : localeCode, gskey, interactive);
     if (!chosen.empty())
         m_settings.setValue(chosenKey, chosen);
     return !chosen.empty();

@@ -6,7 +6,6 @@
 
 #include "config/config_db.h"
 #include "net/fennor_connection_factory.h"
-#include "platform/command_line_args.h"
 #include "runtime/signals.h"
 #include "runtime/worker.h"
 
@@ -18,16 +17,25 @@
 // on with what is there. A language is a code such as "en-us", one of a system "en_US.UTF-8".
 class NLSContext {
 public:
-    // Both have to outlive it.
-    NLSContext(AConfigDB& settings, CFennorConnectionFactory& factory)
-        : m_settings(settings), m_factory(factory) {}
+    // Settings and factory have to outlive it. The appliance offers packs by application.
+    NLSContext(AConfigDB& settings, CFennorConnectionFactory& factory,
+               std::string application = "harl")
+        : m_settings(settings), m_factory(factory), m_application(std::move(application)) {}
 
     // Throws an ev::ExitException when the process was only started to ask which languages there
-    // are, and has done so.
-    void handleArguments(const CCmdLineArgs& arguments = CCmdLineArgs::current());
+    // are, and has done so. False: the argument has another meaning.
+    bool handleArgument(std::string_view argument);
+
+    struct LocaleInfo {
+        std::string code;
+        std::string nativeName;  // for its speakers to read
+        bool isPreferred;        // by the appliance
+    };
+    // All that are offered. The appliance is asked once for each build of the agent, or now.
+    std::vector<LocaleInfo> fetchLocaleList(bool askAgain = false);
 
     // The offered language that comes closest to the system's.
-    std::string systemLocaleCode(std::string_view systemLocale);
+    LocaleInfo systemLocaleCode(std::string_view systemLocale);
 
     // The language that the appliance or a user has chosen, maybe none. With `validate` it is one
     // that is offered.
@@ -38,6 +46,8 @@ public:
     // may ask somebody for a password only when it is `interactive`.
     std::string fetchRDF(const std::string& localeCode, const std::string& gskey, bool interactive);
     std::string lastDownloadedRDFFilename(std::string_view localeCode);
+    // A pack has been downloaded, to this path. On the thread that did it.
+    signals::signal<std::string> eventDownloaded;
 
     // The same at the start of a process, which speaks it from then on; if need be it takes another
     // language meanwhile. After a few seconds it goes on with the last pack, and speaks the new one
@@ -50,14 +60,8 @@ public:
     signals::signal<> eventLoaded;
 
 private:
-    struct Locale {
-        std::string code;
-        bool isPreferred;
-    };
-
-    std::vector<Locale> offeredLocales(bool askAgain = false);
-    std::vector<std::string> fetchLocaleList();
-    static std::string preferredOf(const std::vector<Locale>& locales);
+    std::vector<std::string> downloadLocaleList();
+    static std::string preferredOf(const std::vector<LocaleInfo>& locales);
 
     bool speakChosen(const std::string& localeCode, const std::string& gskey, bool interactive);
     std::string fetchAndLoadRDF(const std::string& localeCode, const std::string& gskey,
@@ -66,5 +70,6 @@ private:
 
     AConfigDB& m_settings;
     CFennorConnectionFactory& m_factory;
+    const std::string m_application;
     Worker m_loading{"language"};  // last
 };

@@ -53,6 +53,7 @@ protected:
         for (const std::string& code : codes)
             list[std::to_string(list.size())] =
                 mapToEscapedText({{"locale_code", code.substr(0, code.find('*'))},
+                                  {"native_locale_name", "Name of " + code},
                                   {"preferred", code.ends_with('*') ? "1" : "0"}});
         m_appliance.on("/get_locale_list", page("0 Successful\n" + mapToEscapedText(list)));
         m_settings.setValue("build_date", std::to_string(++m_build));  // or it wouldn't ask again
@@ -87,8 +88,9 @@ TEST_F(Languages, areFoundForTheSystems) {
     };
     for (const auto& [offered, system, code] : cases) {
         offerLocales(offered);
-        EXPECT_EQ(m_nls.systemLocaleCode(system), code) << system;
+        EXPECT_EQ(m_nls.systemLocaleCode(system).code, code) << system;
     }
+    EXPECT_EQ(m_nls.systemLocaleCode("fr_FR").nativeName, "Name of fr-fr*");
 }
 
 TEST_F(Languages, areValidatedByTheAppliancesList) {
@@ -109,14 +111,14 @@ TEST_F(Languages, areAskedForOncePerBuildAndOnRequest) {
     m_appliance.on("/get_locale_list", page("1 Failure"));
     EXPECT_EQ(m_nls.localeCode(true), "de-de");
 
-    m_nls.handleArguments({"agent", "--getlocalelists"});
+    EXPECT_FALSE(m_nls.handleArgument("--getlocalelists"));
     m_appliance.on("/get_locale_list", page("0 Successful\n0=locale_code\\=it-it\\;preferred\\=1"));
-    EXPECT_THROW(m_nls.handleArguments({"agent", "--getlocalelist"}), ev::ExitException);
+    EXPECT_THROW(m_nls.handleArgument("--getlocalelist"), ev::ExitException);
     EXPECT_EQ(m_nls.localeCode(true), "it-it");
 
     // Without an answer the old list stays.
     m_appliance.on("/get_locale_list", page("1 Failure"));
-    EXPECT_THROW(m_nls.handleArguments({"agent", "--getlocalelist"}), ev::ExitException);
+    EXPECT_THROW(m_nls.handleArgument("--getlocalelist"), ev::ExitException);
     EXPECT_EQ(m_nls.localeCode(true), "it-it");
 }
 
@@ -127,9 +129,13 @@ TEST_F(Languages, nameThingsAsTheApplianceDoes) {
 
 TEST_F(Languages, areSpokenAsTheirPacksSay) {
     const tavlo::Capture log(tavlo::Category::SOCK_HTTP);
+    std::string downloaded;
+    signals::has_slots slots;
+    m_nls.eventDownloaded.connect(&slots, [&](const std::string& path) { downloaded = path; });
     offerPack("de-de", "T1", packSaying("Hallo"));
     ASSERT_TRUE(m_nls.loadGlobalRDF("", "K3Y", false));
     EXPECT_EQ(TR("Hello"), "Hallo");
+    EXPECT_EQ(downloaded, m_nls.lastDownloadedRDFFilename("de-de"));
     EXPECT_EQ(m_appliance.wait("/get_rdf")["query"]["gskey"], "K3Y");
     EXPECT_FALSE(log.contains("K3Y"));
     EXPECT_EQ(m_nls.localeCode(false), "de-de");

@@ -5,6 +5,7 @@
 #include <optional>
 
 #include "agent/remote/callback_button_proxied_server.h"
+#include "dato/io/log_stream.h"
 #include "dato/rp/testing.h"
 #include "host/testing.h"
 #include "log/config.h"
@@ -53,6 +54,7 @@ TEST(CallbackButtonProxied, bringsTheServicesButtonToTheUser) {
 
     Button button;
     std::optional<harlen::CallbackButtonProxiedServer> shown(std::in_place, button, server);
+    dato::contrib::TavloLogStream::install();
     const tavlo::Capture log(tavlo::Category::DATO);
     EXPECT_EQ(proxy.submitDirect("4711", "de").supportSessionStartInfo.value(), "direct 4711de");
     EXPECT_EQ(proxy.submitAccessKey("4711", "de", "123").supportSessionStartInfo.value(),

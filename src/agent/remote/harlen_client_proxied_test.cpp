@@ -156,9 +156,11 @@ TEST_F(ProxiedTest, showsTheActions) {
 
     HarlenClientProxied mirror(m_user.client);
     EXPECT_EQ(mirror.connectNowAction().availability().getValue(), Availability::Hidden);
+    EXPECT_FALSE(mirror.state().isKnown());
     settle();
+    EXPECT_TRUE(mirror.state().isKnown());
     EXPECT_EQ(mirror.connectNowAction().availability().getValue(), Availability::Enabled);
-    EXPECT_TRUE(mirror.enableAction().isRunning());
+    EXPECT_TRUE(mirror.enableAction().isRunning().getValue());
     EXPECT_EQ(mirror.enableAction().text(), "Enabled|");
     EXPECT_EQ(mirror.enableAction().iconText(), "icon");
     EXPECT_EQ(mirror.enableAction().toolTip(), "Disable \\ this");
@@ -185,7 +187,7 @@ TEST_F(ProxiedTest, showsTheActions) {
         HarlenClient::ConnectNowAction::PassiveResult::Failed);
     settle();
     EXPECT_EQ(heard, "half; message --- details; 2");
-    EXPECT_FALSE(mirror.enableAction().isRunning());
+    EXPECT_FALSE(mirror.enableAction().isRunning().getValue());
 }
 
 TEST_F(ProxiedTest, passesOnWhatIsAskedOfTheAgent) {

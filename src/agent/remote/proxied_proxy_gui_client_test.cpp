@@ -9,6 +9,7 @@
 #include <thread>
 
 #include "agent/remote/proxied_proxy_gui_server.h"
+#include "dato/io/log_stream.h"
 #include "dato/rp/testing.h"
 #include "host/testing.h"
 #include "log/config.h"
@@ -76,6 +77,7 @@ TEST_F(ProxiedProxyGUITest, asksTheUser) {
     });
     dato::rp::TestClient user;
     const ProxiedProxyGUIServer server(user.client, prompt);
+    dato::contrib::TavloLogStream::install();
     const tavlo::Capture log(tavlo::Category::DATO);
     EXPECT_EQ(shown(m_service->getCredentials("proxy:3128", {60s})), "ada:p|ss\\wörd");
     EXPECT_EQ(seconds, 60);

@@ -27,6 +27,8 @@ public:
             });
     }
 
+    bool isKnown() const override { return m_isKnown; }
+
 protected:
     const char* kind() const override { return "rpc-proxy"; }
 
@@ -34,10 +36,12 @@ private:
     void onNotified(const T& value, const std::string& text) {
         LOG(NONE, DBG1) << "notified: [" << m_event << "] value: [" << loggedValue(value)
                         << "] reason: [" << text << "]";
+        m_isKnown = true;
         this->change(value, text);
     }
 
     const std::string m_event;
+    bool m_isKnown = false;
     const std::unique_ptr<dato::rp::Subscription> m_subscription;
     signals::has_slots m_slots;  // the last member: its own end isn't worth a line
 };

@@ -193,9 +193,14 @@ void HarlenClientProtocolThread::onEndpointJobRequested(const std::string& job) 
 void HarlenClientProtocolThread::onUpgradeRequested(const std::string& appChooserName, bool reset) {
     TRACE(HARLEN_CLIENT, DBG1, "harlen::HarlenClientProtocolThread::onUpgradeRequested");
     LOG(HARLEN_CLIENT, NOTICE) << "Received request to start upgrade connection.";
-    if (m_upgradeThread && m_upgradeThread->isInstalling()) {
+    if (!m_upgradeThread) {
+        LOG(HARLEN_CLIENT, DBG1) << "No pre-existing upgrade thread";
+    } else if (m_upgradeThread->isInstalling()) {
         LOG(HARLEN_CLIENT, WARNING) << "Request to upgrade when client was ignored";
         return;
+    } else {
+        LOG(HARLEN_CLIENT, DBG1) << "Pre-existing upgrade thread is "
+                                 << (m_upgradeThread->isRunning() ? "stale." : "not running");
     }
     LOG(HARLEN_CLIENT, NOTICE) << "Starting upgrade using app_chooser name [" << appChooserName
                                << "]";

@@ -20,20 +20,26 @@ TEST_F(SessionThread, takesJobsExceptWhileAnUpgradeIsInstalled) {
     logIn();
     EXPECT_EQ(m_agent.next(), launched);
 
+    // On the session's connection, while another may be there for the upgrade.
+    const auto tell = [this](const std::string& order) {
+        m_appliance.on("thinHarlenStatsUpdate", {order});
+        harlen::HarlenClientEvents::StatsSelection all;
+        all.setAll();
+        m_session.uploadStats({}, all);
+    };
     // So soon after its start the machine has to wait for its upgrade, but not for its jobs.
     setRunningAsService(true);
     m_machine.set({{"uptime", 30}});
-    m_appliance.tell({upgrade, job});
+    tell(upgrade);
+    m_appliance.wait("asksForBuild");
+    tell(job);
     EXPECT_EQ(m_agent.next(), launched);
     m_machine.set({{"uptime", 600}});
-    m_appliance.tell({upgrade});
+    tell(upgrade + " reset=1");
     m_appliance.wait("needsUpdate");
     setRunningAsService(false);
 
-    wire::HarlenClient record;
-    harlen::HarlenClientEvents::StatsSelection all;
-    all.setAll();
-    m_session.uploadStats(record, all);
+    tell(job);
     host::waitUntil({{std::chrono::minutes(1)}}, [&](auto) {
         std::this_thread::sleep_for(std::chrono::milliseconds(10));
         return m_log.contains("ignoring endpoint job launch request");

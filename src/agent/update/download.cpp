@@ -28,7 +28,9 @@ CPath findCacheFile() {
 
 }  // namespace
 
-CPath downloadInstaller(CTCPSocket& socket, int64_t size, int64_t largest) {
+CPath downloadInstaller(CTCPSocket& socket, int64_t size,
+                        const std::function<void(int64_t bytes, int64_t size)>& progress,
+                        int64_t largest) {
     const CPath path = findCacheFile();
     LOG(AUTO_UPDATER, INFO) << "downloading installer to cache location: " << path.path();
     CFile file;
@@ -61,6 +63,7 @@ CPath downloadInstaller(CTCPSocket& socket, int64_t size, int64_t largest) {
             break;
         LOG(AUTO_UPDATER, DBG3) << "Received " << block.size() << " bytes [Total: " << total
                                 << "] (" << (size < 1 ? 0 : total * 100 / size) << "%)";
+        progress(total, size);
     }
     if (file.lastError() || !file.close())
         throw std::runtime_error("error writing cache file: " + path.path() + " -- " +

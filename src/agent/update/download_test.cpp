@@ -22,7 +22,10 @@ TEST(Download, takesTheMarkFromScripts) {
     for (const int64_t size : {0, 1, 12}) {
         CTCPSocket socket;
         ASSERT_TRUE(socket.connect("127.0.0.1", server.port()));
-        EXPECT_EQ(host::contentOf(downloadInstaller(socket, size).path()), "#!/bin/sh\n");
+        const auto tell = [&](int64_t /*bytes*/, int64_t expected) {
+            EXPECT_EQ(expected, size - 1);
+        };
+        EXPECT_EQ(host::contentOf(downloadInstaller(socket, size, tell).path()), "#!/bin/sh\n");
     }
     EXPECT_TRUE(log.contains("Received 7 bytes [Total: 10] (0%)"));
     EXPECT_TRUE(log.contains("(90%)"));
@@ -52,7 +55,7 @@ TEST(Download, doesNotFillTheDisk) {
     const peers::Server server(peers::flood);
     CTCPSocket socket;
     ASSERT_TRUE(socket.connect("127.0.0.1", server.port()));
-    EXPECT_THROW(downloadInstaller(socket, 0, 1'000'000), std::runtime_error);
+    EXPECT_THROW(downloadInstaller(socket, 0, [](auto, auto) {}, 1'000'000), std::runtime_error);
     EXPECT_THAT(CPath::listEntries(CEnvironment::GetCacheDir()), testing::IsEmpty());
 }
 

@@ -1,6 +1,7 @@
 #include "agent/update/installation.h"
 
 #include <filesystem>
+#include <optional>
 #include <stdexcept>
 
 #include "agent/update/installed_package.h"
@@ -12,8 +13,8 @@
 #include "log/log.h"
 #include "platform/environment.h"
 #include "platform/folders.h"
+#include "platform/impersonator.h"
 #include "platform/temp_file.h"
-#include "runtime/clocks.h"
 #include "runtime/thread.h"
 #include "text/command_line.h"
 #include "text/escaped_text.h"
@@ -54,9 +55,9 @@ std::string& legacyInstallDir() {
     return folder;
 }
 
-namespace harlen {
 namespace {
 
+using UpdateException = CAutoUpdaterClient::UpdateException;
 using Arguments = std::vector<std::string>;
 
 std::string installDir() {
@@ -92,7 +93,7 @@ Arguments msiexecCommand(const Installer& installer, AConfigDB& settings, bool m
     Arguments command = {"msiexec.exe", "/qn"};
     if (!log.empty())
         command.insert(command.end(), {"/l*v", log});
-    command.insert(command.end(), {"/i", installer.path});
+    command.insert(command.end(), {"/i", installer.file.path()});
 
     // They are written as parts of a command line. An option among them could name another package
     // than the one that has been checked.
@@ -112,19 +113,12 @@ Arguments msiexecCommand(const Installer& installer, AConfigDB& settings, bool m
     return command;
 }
 
-// An installer on its way. Its file dies with this object, unless it is kept.
 class Installation {
 public:
-    Installation(HarlenClientLogicInterface& logic, const Installer& installer)
-        : m_process(logic.processInterface()),
-          m_settings(logic.settings().db()),
-          m_installer(installer),
-          m_file(installer.path) {
-        m_file.removeOnDestroy(m_settings.getValue("autoupdate_cleanup", "1") != "0");
-    }
+    Installation(CAutoUpdaterClient& updater, Installer& installer)
+        : m_updater(updater), m_settings(updater.settings()), m_installer(installer) {}
 
     void run();
-    void leaveToManager(const FennorVersion& version);
 
 private:
     void runProgram();
@@ -133,39 +127,25 @@ private:
     void installPackage(bool machineWide);
 
     [[noreturn]] void failToStart(host::ErrorCode error) const {
-        LOG(AUTO_UPDATER, ERROR) << "error starting '" << m_installer.path << "' -- "
+        LOG(AUTO_UPDATER, ERROR) << "error starting '" << m_installer.file.path() << "' -- "
                                  << host::errorText(error);
-        throw std::runtime_error(m_installer.behavior == ExecuteBehavior::GoOn
-                                     ? "error spawning update installer (2)"
-                                     : "error spawning update installer (1)");
+        throw UpdateException(-1, m_installer.behavior == ExecuteBehavior::GoOn
+                                      ? "error spawning update installer (2)"
+                                      : "error spawning update installer (1)");
     }
     [[noreturn]] void leaveRunning() {
-        m_file.removeOnDestroy(false);
+        m_installer.file.removeOnDestroy(false);
         throw std::runtime_error("the agent was stopped while the installer ran");
     }
 
-    HarlenClientProcessInterface& m_process;
+    CAutoUpdaterClient& m_updater;
     AConfigDB& m_settings;
-    const Installer& m_installer;
-    CFile m_file;
+    Installer& m_installer;
 };
-
-void Installation::leaveToManager(const FennorVersion& version) {
-    LOG(HARLEN_CLIENT, INFO) << "telling drone manager to execute the auto-update file";
-    m_settings.setInt("dms_command", 2);
-    m_settings.setValue("dms_auto_update_version", version.toString());
-    m_settings.setValue("dms_auto_update_filename", m_installer.path);
-    m_settings.setValue("dms_auto_update_parameters", escapedVectorToText(m_installer.arguments));
-    m_settings.setValue("dms_auto_update_execute_behavior",
-                        std::to_string(int64_t(m_installer.behavior)));
-    m_file.removeOnDestroy(false);
-    m_process.updateHandedToDroneManager();
-    m_process.terminateForUpgrade();
-}
 
 void Installation::run() {
     const AwayFromHome away;
-    const bool isPackage = toLower(m_file.getExtension()) == "msi";
+    const bool isPackage = toLower(m_installer.file.getExtension()) == "msi";
     if (m_installer.behavior < ExecuteBehavior::EndAgent ||
         m_installer.behavior > ExecuteBehavior::GoOn)
         throw std::runtime_error(isPackage ? "MSI - unhandled executeBehavior"
@@ -174,24 +154,33 @@ void Installation::run() {
         runPackage();
     else
         runProgram();
-    m_file.removeOnDestroy(false);  // it may still run, and the process may end here
+    m_installer.file.removeOnDestroy(false);  // it may still run, and the process may end here
     if (m_installer.behavior != ExecuteBehavior::GoOn)
-        m_process.terminateForUpgrade();
+        m_updater.terminateProcess();
 }
 
 void Installation::runProgram() {
-    Arguments command = {m_installer.path};
+    TRACE(AUTO_UPDATER, DBG1, "CAutoUpdaterClient::prvExecuteWin32EXE_noverify");
+    const std::string& path = m_installer.file.path();
+    Arguments command = {path};
     command.insert(command.end(), m_installer.arguments.begin(), m_installer.arguments.end());
     command.insert(command.end(), {"/U", installDir()});
     command = splitCommandLine(buildCommandLine(command));  // as programs expect them
 
     std::error_code error;
-    std::filesystem::permissions(m_installer.path, std::filesystem::perms::owner_exec,
+    std::filesystem::permissions(path, std::filesystem::perms::owner_exec,
                                  std::filesystem::perm_options::add, error);
     host::StartOptions options;
     options.check = [&](int program) {  // the file that it sees is the one that runs
-        return verifyInstallerSignature(m_installer.path, SignedCode(program));
+        return verifyInstallerSignature(path, SignedCode(program));
     };
+    std::optional<host::Session> session;
+    if (m_installer.asConsoleUser) {
+        const auto found = Impersonator::GetToken();
+        if (!found)
+            failToStart(found.code());
+        options.session = &session.emplace(*found);
+    }
     if (m_installer.behavior != ExecuteBehavior::Wait) {
         const auto program = host::startDetached(command, options);
         if (!program)
@@ -216,12 +205,13 @@ void Installation::waitForProgram(pid_t program, const CPath& output) {
     if (exitCode.code() == Error::Cancelled)
         leaveRunning();
     const auto text = host::readFile(output.path());
-    throw std::runtime_error("the update installer ended with " +
-                             std::to_string(exitCode ? *exitCode : -1) + " -- " +
-                             (text ? *text : host::errorText(text.code())));
+    const int code = exitCode ? *exitCode : -1;
+    throw UpdateException(code, "the update installer ended with " + std::to_string(code) + " -- " +
+                                    (text ? *text : host::errorText(text.code())));
 }
 
 void Installation::runPackage() {
+    TRACE(AUTO_UPDATER, DBG1, "CAutoUpdaterClient::prvExecuteWin32MSI_noverify");
     const bool machineWide = isMachineWide(m_settings);
     if (const std::string product = m_settings.getValue("msi_product_code"); !product.empty())
         restoreInstalledPackage(product, m_settings.getValue("original_msi"), machineWide);
@@ -245,14 +235,14 @@ void Installation::installPackage(bool machineWide) {
         if (code == Error::Cancelled)
             leaveRunning();
         if (patience.over())
-            throw std::runtime_error("timed out trying to install the msi -- " + output);
+            throw UpdateException(int(code), "timed out trying to install the msi -- " + output);
         if (code == Error::InstallationLogFailed && !log.empty()) {
             log.clear();
             continue;
         }
         if (code != Error::InstallerBusy)
-            throw std::runtime_error("failed to install the msi -- (" + std::to_string(code) +
-                                     ") " + output);
+            throw UpdateException(
+                int(code), "failed to install the msi -- (" + std::to_string(code) + ") " + output);
         if (!interruptibleSleep(30s))
             throw std::runtime_error("the agent was stopped while another installation ran");
     }
@@ -260,24 +250,28 @@ void Installation::installPackage(bool machineWide) {
 
 }  // namespace
 
-bool executeUpdateFile(HarlenClientLogicInterface& logic, const FennorVersion& version,
-                       const Installer& installer) {
+void CAutoUpdaterClient::executeUpdateFile(const FennorVersion& /*version*/, Installer& installer) {
     TRACE(AUTO_UPDATER, DBG1, "CAutoUpdaterClient::executeUpdateFile");
-    Installation installation(logic, installer);
-    if (verifyInstallerSignature(installer.path, SignedCode(installer.path)) != Error::None)
-        return false;
-
-    HarlenClientProcessInterface& process = logic.processInterface();
-    logic.settings().setConnectionType(HarlenClientConnectionType::Active);
-    if (process.isDrone()) {
-        installation.leaveToManager(version);
-        return true;
-    }
-    logic.settings().setOnlineHeartbeat(clocks::wallSeconds() + 1800);
-    process.aboutToUpgrade(version);
-    LOG(HARLEN_CLIENT, INFO) << "executing the auto-update file ourself (non-drone)";
-    installation.run();
-    return true;
+    Installation(*this, installer).run();
 }
 
-}  // namespace harlen
+bool runInstaller(CAutoUpdaterClient& updater, const FennorVersion& version, Installer& installer) {
+    TRACE(AUTO_UPDATER, DBG1, "CAutoUpdaterClient::prvExecuteUpdateFile");
+    CFile& file = installer.file;
+    file.removeOnDestroy(updater.settings().getValue("autoupdate_cleanup", "1") != "0");
+    if (verifyInstallerSignature(file.path(), SignedCode(file.path())) != Error::None)
+        return false;
+    try {
+        updater.executeUpdateFile(version, installer);
+    } catch (const CAutoUpdaterClient::IgnoringUpdateExecution&) {
+        LOG(AUTO_UPDATER, INFO) << "IgnoringUpdateExecution caught -- process continuing to run";
+        file.removeOnDestroy(false);
+    } catch (const std::exception& error) {
+        LOG(AUTO_UPDATER, FATAL_ERROR) << "executeUpdateFile threw exception -- " << error.what();
+        throw;
+    } catch (...) {
+        LOG(AUTO_UPDATER, FATAL_ERROR) << "executeUpdateFile threw unknown exception";
+        throw;
+    }
+    return true;
+}

@@ -1,16 +1,18 @@
 #include "agent/update/installation.h"
 
 #include <gmock/gmock.h>
+#include <unistd.h>
 
 #include "agent/common/testing.h"
+#include "agent/update/harlen_updater_client.h"
 #include "agent/update/run_copy.h"
 #include "agent/update/testing.h"
 #include "host/clock.h"
+#include "host/user.h"
 #include "log/config.h"
 #include "runtime/thread.h"
 
 using namespace std::chrono_literals;
-using harlen::ExecuteBehavior;
 using testing::HasSubstr;
 using testing::StartsWith;
 
@@ -22,9 +24,9 @@ protected:
     std::string execute(const std::string& path, ExecuteBehavior behavior,
                         const std::vector<std::string>& arguments = {}) {
         try {
-            const bool isAccepted = harlen::executeUpdateFile(m_agent, {"25.2", "r3", "d3"},
-                                                              {path, arguments, behavior});
-            return isAccepted ? "accepted" : "refused";
+            harlen::HarlenClientAutoUpdaterClient updater(m_agent);
+            Installer installer{CFile(path), arguments, behavior};
+            return runInstaller(updater, {"25.2", "r3", "d3"}, installer) ? "accepted" : "refused";
         } catch (const std::exception& error) {
             return error.what();
         }
@@ -66,6 +68,31 @@ TEST_F(Installation, endsTheAgentOrNot) {
               "the update installer ended with 3 -- broken\n");
     EXPECT_NE(m_installers.told(), "");
     EXPECT_FALSE(CPath(file).exists());
+}
+
+TEST_F(Installation, runsForTheUserAtTheMachine) {
+    const std::string path =
+        m_installers.make("setup.run", "echo $DISPLAY >" + m_machine.path() + "display");
+    const auto execute = [&] {
+        CAutoUpdaterClient updater(m_settings);
+        Installer installer{CFile(path), {}, ExecuteBehavior::GoOn, true};
+        runInstaller(updater, {}, installer);
+    };
+    m_machine.set({{"consoleSession", 2},
+                   {"sessions",
+                    {{{"id", 2},
+                      {"user", host::userOf(geteuid()).name},
+                      {"environment", {{"DISPLAY", ":7"}}}}}}});
+    execute();
+    EXPECT_EQ(host::contentOf(m_machine.path() + "display"), ":7\n");
+
+    m_machine.set({{"consoleSession", 0}});
+    try {
+        execute();
+        ADD_FAILURE();
+    } catch (const CAutoUpdaterClient::UpdateException& error) {
+        EXPECT_EQ(error.exitCode, -1);
+    }
 }
 
 TEST_F(Installation, leavesTheAgentAloneWhenItCannotStart) {

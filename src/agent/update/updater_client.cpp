@@ -1,11 +1,14 @@
 #include "agent/update/updater_client.h"
 
-#include <algorithm>
-#include <stdexcept>
+#include <unistd.h>
 
+#include <algorithm>
+#include <limits>
+
+#include "log/config.h"
 #include "log/log.h"
-#include "platform/file.h"
 #include "runtime/clocks.h"
+#include "service/service_win32.h"
 #include "text/strings.h"
 
 namespace {
@@ -17,6 +20,10 @@ constexpr int64_t delayAfter(int attempts) {
 }
 
 }  // namespace
+
+CAutoUpdaterClient::CAutoUpdaterClient(AConfigDB& settings) : m_settings(settings) {
+    TRACE(AUTO_UPDATER, DBG1, "CAutoUpdaterClient::CAutoUpdaterClient");
+}
 
 FennorVersion CAutoUpdaterClient::clientVersion() const {
     return {m_settings.getValue("build_version"), m_settings.getValue("build_revision"),
@@ -52,13 +59,34 @@ void CAutoUpdaterClient::beginAttempt() {
         throw std::runtime_error("can't store that an update is attempted");
 }
 
-void CAutoUpdaterClient::clearAutoUpdateState() {
+void CAutoUpdaterClient::forgetAttempts() {
     m_settings.setValue("autoupdate_attempt_count", "");
     m_settings.setValue("autoupdate_delay_timestamp", "");
+}
+
+void CAutoUpdaterClient::clearAutoUpdateState() {
+    forgetAttempts();
     for (const char* key : {"autoupdate_installer", "autoupdate_cached_installer"}) {
         if (const std::string file = m_settings.getValue(key); !file.empty()) {
             CFile::remove(file, true);
             m_settings.deleteValue(key);  // last, so that a file can't stay behind unknown
         }
     }
+}
+
+bool CAutoUpdaterClient::softwareUpdateProgress(const std::string& host, int64_t bytes,
+                                                bool isStarting) {
+    constexpr int most = std::numeric_limits<int>::max();
+    if (bytes > most && isStarting)
+        LOG(AUTO_UPDATER, WARNING)
+            << "CAutoUpdaterClient::softwareUpdateProgress size greater than maximum of " << most;
+    eventProgress.emit(host, int(std::min<int64_t>(bytes, most)), isStarting);
+    return true;
+}
+
+void CAutoUpdaterClient::terminateProcess() {
+    TRACE(AUTO_UPDATER, DBG1, "CAutoUpdaterClient::terminateProcess");
+    AServiceWin32::ReportStopped();
+    tavlo::flush();
+    _exit(0);
 }

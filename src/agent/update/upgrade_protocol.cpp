@@ -13,6 +13,7 @@
 #include "nls/text.h"
 #include "platform/environment.h"
 #include "runtime/clocks.h"
+#include "runtime/thread.h"
 #include "socket/socket_watch.h"
 #include "text/escaped_text.h"
 #include "text/json.h"
@@ -22,16 +23,9 @@
 using namespace std::chrono_literals;
 using nlohmann::json;
 
-namespace harlen {
 namespace {
 
 constexpr auto cachedInstaller = "autoupdate_cached_installer";
-
-// The build that agents should have.
-struct Wanted {
-    FennorVersion version;
-    std::map<std::string, std::string> patches;  // revisions by platform
-};
 
 // An installer for it.
 struct Offer {
@@ -41,42 +35,57 @@ struct Offer {
     int64_t behavior = 0;  // an ExecuteBehavior, or 0 for the usual one
 };
 
-class UpgradeProtocol {
+class AutoUpdate {
 public:
-    UpgradeProtocol(CTCPSocket& socket, HarlenClientLogicInterface& logic)
-        : m_socket(socket),
-          m_logic(logic),
-          m_settings(logic.settings().db()),
-          m_updater(m_settings) {}
+    AutoUpdate(CAutoUpdaterClient& updater, CTCPSocket& socket, const WantedBuild& wanted)
+        : m_updater(updater),
+          m_settings(updater.settings()),
+          m_socket(socket),
+          m_host(socket.getTargetHost()),
+          m_wanted(wanted) {}
 
-    void run(bool reset, std::atomic<bool>& isInstalling);
+    void run(std::atomic<bool>& isInstalling);
 
 private:
-    Wanted readWanted();
+    bool isOwnBuildWanted() const;
     void checkLimits();
+    void forgetWhatOlderBuildsCannotRead();
     Offer request();
     Offer requestInOldForm();
     CPath fetch(int64_t size);
+    CPath download(int64_t size);
 
-    std::string readLine(int size = 65536);
-    void write(const std::string& text);
+    [[noreturn]] void askForManualUpdate(const std::string& message) const {
+        throw CAutoUpdaterClient::ManualUpdateException(m_host, message);
+    }
+    // The code tells support where it was.
+    [[noreturn]] void failToCommunicate(const std::string& code) const {
+        askForManualUpdate(TR("Error communicating with server while updating software.  Please "
+                              "upgrade your software by downloading it from the website.") +
+                           "  (" + code + ")");
+    }
 
-    CTCPSocket& m_socket;
-    HarlenClientLogicInterface& m_logic;
+    CAutoUpdaterClient& m_updater;
     AConfigDB& m_settings;
-    CAutoUpdaterClient m_updater;
-    SocketWatch m_watch{{300s}};
+    CTCPSocket& m_socket;
+    const std::string m_host;
+    const WantedBuild& m_wanted;
 };
 
-[[noreturn]] void askForManualUpdate(const std::string& message) {
-    throw std::runtime_error("ManualUpdateException -- " + message);
+// Empty when the connection ends before the line does.
+std::string readLine(CTCPSocket& socket, int size = 65536) {
+    const SocketWatch watch({300s});
+    std::string line(size_t(size), 0);
+    int error = 0;
+    const int length = socket.readLine(line.data(), size, error);
+    line.resize(length > 0 && error <= 0 ? size_t(length) : 0);
+    return line;
 }
 
-// The code tells support where it was.
-[[noreturn]] void failToCommunicate(const std::string& code) {
-    askForManualUpdate(TR("Error communicating with server while updating software.  Please "
-                          "upgrade your software by downloading it from the website.") +
-                       "  (" + code + ")");
+void write(CTCPSocket& socket, const std::string& text) {
+    const SocketWatch watch({300s});
+    int error = 0;
+    socket.writeString(text, error);  // if it fails, so does the next read
 }
 
 // It has to mean a file in the folder where we put it.
@@ -98,75 +107,73 @@ ExecuteBehavior behaviorOf(const Offer& offer) {
     return isPackage ? ExecuteBehavior::Wait : ExecuteBehavior::EndAgent;
 }
 
-void UpgradeProtocol::run(bool reset, std::atomic<bool>& isInstalling) {
-    TRACE(AUTO_UPDATER, DBG1, "CAutoUpdaterClient::performAutoUpdateProtocol");
-    const Wanted wanted = readWanted();
-    if (reset)
-        m_updater.clearAutoUpdateState();
-    const FennorVersion own = m_updater.clientVersion();
-    if (!FennorUpgradeLogic::shouldUpgrade(wanted.version, own, wanted.patches,
-                                           CEnvironment::GetPlatformName())) {
-        write("good\n");
+// An installation right after the start would come in the way of what else begins then.
+void letMachineStart() {
+    constexpr int64_t enough = 600;
+    const int64_t uptime = getUptimeSeconds();
+    if (!isRunningAsService() || uptime < 1 || uptime >= enough)
+        return;
+    interruptibleSleep(std::chrono::seconds(enough - uptime));
+    throw std::runtime_error("upgrade attempted too soon after boot");
+}
+
+void AutoUpdate::run(std::atomic<bool>& isInstalling) {
+    TRACE(AUTO_UPDATER, DBG1, "CAutoUpdaterClient::prvPerformAutoUpdateProtocol");
+    if (isOwnBuildWanted()) {
+        write(m_socket, "good\n");
         m_updater.clearAutoUpdateState();
         return;
     }
     checkLimits();
-    isInstalling = true;
     // Counted before anything can fail, or a build that breaks the agent would be fetched for ever.
     m_updater.beginAttempt();
-    m_watch.restart({1800s});
-    if (wanted.version <= own && wanted.version.version < "22.3" && own.version >= "22.3" &&
-        IsOSType(0x44FFFFFF, CEnvironment::GetOSType()))
-        m_settings.deleteValue("saved_creds");  // older builds can't read them
+    letMachineStart();
+    isInstalling = true;
+    const SocketWatch watch({1800s});
+    forgetWhatOlderBuildsCannotRead();
 
     LOG(AUTO_UPDATER, INFO) << "requesting update";
-    const Offer offer = wanted.version.version < "25.1" ? requestInOldForm() : request();
-    const CPath installer = makeRunCopy(fetch(offer.size), offer.name, m_settings);
-    try {
-        if (executeUpdateFile(m_logic, wanted.version,
-                              {installer.path(), offer.arguments, behaviorOf(offer)}))
-            return;
-    } catch (const std::exception& error) {
-        LOG(AUTO_UPDATER, FATAL_ERROR) << "executeUpdateFile threw exception -- " << error.what();
-        throw;
-    }
-    askForManualUpdate(
-        TR("Software update from server did not execute.  Please upgrade your "
-           "software by downloading it from the website.  (2gws)"));
+    const Offer offer = m_wanted.version.version < "25.1" ? requestInOldForm() : request();
+    const CPath copy = makeRunCopy(fetch(offer.size), offer.name, m_settings);
+    Installer installer{CFile(copy), offer.arguments, behaviorOf(offer)};
+    if (!runInstaller(m_updater, m_wanted.version, installer))
+        askForManualUpdate(
+            TR("Software update from server did not execute.  Please upgrade your "
+               "software by downloading it from the website.  (2gws)"));
 }
 
-Wanted UpgradeProtocol::readWanted() {
-    LOG(HARLEN_CLIENT, INFO) << "reading initial server response";
-    const std::string line = readLine(4096);
-    LOG(HARLEN_CLIENT, INFO) << "initial response read from server: " << line;
-    if (line.empty())
-        throw std::runtime_error("Error Communicating with server (2hc)");
-    if (line.starts_with('@'))
-        throw std::runtime_error("@" + unpack_ex_tr(line.substr(1)));
-    const std::vector<std::string> parts = splitAny(line, "|");
-    return {FennorVersion::fromString(parts[0]),
-            escapedTextToMap(parts.size() > 1 ? parts[1] : std::string())};
+bool AutoUpdate::isOwnBuildWanted() const {
+    TRACE(AUTO_UPDATER, DBG1, "CAutoUpdaterClient::clientVersionMatchesServerVersion");
+    return !FennorUpgradeLogic::shouldUpgrade(m_wanted.version, m_updater.clientVersion(),
+                                              m_wanted.patches, CEnvironment::GetPlatformName());
+}
+
+void AutoUpdate::forgetWhatOlderBuildsCannotRead() {
+    const FennorVersion own = m_updater.clientVersion();
+    if (m_wanted.version <= own && m_wanted.version.version < "22.3" && own.version >= "22.3" &&
+        IsOSType(0x44FFFFFF, CEnvironment::GetOSType()))
+        m_settings.deleteValue("saved_creds");
 }
 
 // Throws unless the agent may ask for an installer now.
-void UpgradeProtocol::checkLimits() {
+void AutoUpdate::checkLimits() {
     if (m_settings.getInt("autoupdate", 1) != 1) {
         LOG(AUTO_UPDATER, NOTICE) << "Not requesting update and bailing";
-        write("leaving\n");
+        write(m_socket, "leaving\n");
         throw std::runtime_error(
             TR("This software is out of date, and automatic upgrading is not enabled.  Please "
                "contact the administrator."));
     }
     if (clocks::wallSeconds() < m_updater.autoUpdateDelayTimestamp()) {
         LOG(AUTO_UPDATER, NOTICE) << "bailing -- not time to request update";
-        write("leaving\n");
+        write(m_socket, "leaving\n");
         throw std::runtime_error(
             TR("This software is out of date, and automatic upgrading is being attempted too "
                "often.  (1gws)"));
     }
 }
 
-Offer UpgradeProtocol::request() {
+Offer AutoUpdate::request() {
     json request = {{"update_token", m_updater.updateToken()},
                     {"platform", CEnvironment::GetPlatformName()}};
     if (const std::string path = m_settings.getValue(cachedInstaller); !path.empty()) {
@@ -180,9 +187,9 @@ Offer UpgradeProtocol::request() {
             m_settings.deleteValue(cachedInstaller);
         }
     }
-    write("need update v2\n" + request.dump() + "\n");
+    write(m_socket, "need update v2\n" + request.dump() + "\n");
 
-    const std::string reply = readLine();
+    const std::string reply = readLine(m_socket);
     if (reply.empty())
         failToCommunicate("0.6gws");
     const json values = parseJsonOrThrow(reply);
@@ -197,32 +204,32 @@ Offer UpgradeProtocol::request() {
 }
 
 // Appliances before 25.1.
-Offer UpgradeProtocol::requestInOldForm() {
-    write("need update\n" + m_updater.updateToken() + "\n" + CEnvironment::GetPlatformName() +
-          "\n");
+Offer AutoUpdate::requestInOldForm() {
+    write(m_socket, "need update\n" + m_updater.updateToken() + "\n" +
+                        CEnvironment::GetPlatformName() + "\n");
     Offer offer;
-    offer.name = readLine();
+    offer.name = readLine(m_socket);
     if (offer.name.empty())
         failToCommunicate("0gws");
     LOG(AUTO_UPDATER, INFO) << "read filename: " << offer.name;
     checkName(offer.name);
 
-    const std::string size = readLine();
+    const std::string size = readLine(m_socket);
     if (size.empty())
         failToCommunicate("0.5gws");
     offer.size = stringToInt64(size);
     LOG(AUTO_UPDATER, INFO) << "read filesize: " << offer.size;
     checkSize(offer.size, 1);
 
-    offer.arguments = splitAny(readLine(4096), " ");
+    offer.arguments = splitAny(readLine(m_socket, 4096), " ");
     std::erase(offer.arguments, "");
     return offer;
 }
 
-CPath UpgradeProtocol::fetch(int64_t size) {
-    const std::string status = readLine();
+CPath AutoUpdate::fetch(int64_t size) {
+    const std::string status = readLine(m_socket);
     if (status == "data follows") {
-        const CPath installer = downloadInstaller(m_socket, size);
+        const CPath installer = download(size);
         m_settings.setValue(cachedInstaller, installer.path());
         LOG(AUTO_UPDATER, DBG1) << "cached installer saved at: " << installer.path();
         return installer;
@@ -248,26 +255,43 @@ CPath UpgradeProtocol::fetch(int64_t size) {
     failToCommunicate(hasToken ? "1gws" : "1.1gws");
 }
 
-// Empty when the connection ends before the line does.
-std::string UpgradeProtocol::readLine(int size) {
-    const SocketWatch watch({300s});
-    std::string line(size_t(size), 0);
-    int error = 0;
-    const int length = m_socket.readLine(line.data(), size, error);
-    line.resize(length > 0 && error <= 0 ? size_t(length) : 0);
-    return line;
-}
-
-void UpgradeProtocol::write(const std::string& text) {
-    int error = 0;
-    m_socket.writeString(text, error);  // if it fails, so does the next read
+CPath AutoUpdate::download(int64_t size) {
+    m_updater.softwareUpdateProgress(m_host, size, true);
+    const auto tell = [&](int64_t bytes, int64_t expected) {
+        size = expected;
+        if (m_updater.softwareUpdateProgress(m_host, bytes, false))
+            return;
+        m_updater.softwareUpdateProgress(m_host, size, false);
+        m_updater.forgetAttempts();
+        throw std::runtime_error(TR("The software update was canceled."));
+    };
+    const CPath installer = downloadInstaller(m_socket, size, tell);
+    m_updater.softwareUpdateProgress(m_host, size, false);
+    return installer;
 }
 
 }  // namespace
 
-void performUpgradeProtocol(CTCPSocket& socket, HarlenClientLogicInterface& logic, bool reset,
-                            std::atomic<bool>& isInstalling) {
-    UpgradeProtocol(socket, logic).run(reset, isInstalling);
+WantedBuild readWantedBuild(CTCPSocket& socket) {
+    LOG(HARLEN_CLIENT, INFO) << "reading initial server response";
+    const std::string line = readLine(socket, 4096);
+    LOG(HARLEN_CLIENT, INFO) << "initial response read from server: " << line;
+    if (line.empty())
+        throw std::runtime_error("Error Communicating with server (2hc)");
+    if (line.starts_with('@'))
+        throw std::runtime_error("@" + unpack_ex_tr(line.substr(1)));
+    const std::vector<std::string> parts = splitAny(line, "|");
+    return {FennorVersion::fromString(parts[0]),
+            escapedTextToMap(parts.size() > 1 ? parts[1] : std::string())};
 }
 
-}  // namespace harlen
+void performAutoUpdateProtocol(CAutoUpdaterClient* updater, CTCPSocket& socket,
+                               const WantedBuild& wanted, std::atomic<bool>& isInstalling) {
+    TRACE(AUTO_UPDATER, DBG1, "CAutoUpdaterClient::performAutoUpdateProtocol");
+    if (updater) {
+        AutoUpdate(*updater, socket, wanted).run(isInstalling);
+        return;
+    }
+    LOG(AUTO_UPDATER, NOTICE) << "no auto-updater has been set";
+    write(socket, "good\n");
+}

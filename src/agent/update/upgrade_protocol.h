@@ -1,19 +1,26 @@
 #pragma once
 
 #include <atomic>
+#include <map>
+#include <string>
 
-#include "agent/common/logic_interface.h"
+#include "agent/update/updater_client.h"
 #include "socket/tcp_socket.h"
 
-namespace harlen {
+// The build that the appliance wants its agents to have.
+struct WantedBuild {
+    FennorVersion version;
+    std::map<std::string, std::string> patches;  // revisions by platform
+};
 
-// Asks the appliance, on a connection made for that, for the build that this agent should have, and
-// installs it. With `reset` earlier attempts are forgotten first. `isInstalling` becomes true as
-// soon as it asks for an installer.
+// What the appliance says first on a connection that was made to upgrade.
+WantedBuild readWantedBuild(CTCPSocket& socket);
+
+// Asks the appliance for the installer of that build, and has the updater run it. Without an
+// updater the appliance hears that the build is good. `isInstalling` becomes true as soon as it
+// asks for an installer.
 //
-// Returns when there is nothing to install, or when the installer leaves the agent running. When
+// Returns when there is nothing to install, or when the installer leaves the program running. When
 // the new build takes its place the process ends in here. All else throws, for people to read.
-void performUpgradeProtocol(CTCPSocket& socket, HarlenClientLogicInterface& logic, bool reset,
-                            std::atomic<bool>& isInstalling);
-
-}  // namespace harlen
+void performAutoUpdateProtocol(CAutoUpdaterClient* updater, CTCPSocket& socket,
+                               const WantedBuild& wanted, std::atomic<bool>& isInstalling);

@@ -1,24 +1,12 @@
 #include "agent/update/upgrade_thread.h"
 
+#include "agent/update/harlen_updater_client.h"
 #include "agent/update/upgrade_protocol.h"
 #include "log/log.h"
-#include "platform/environment.h"
 
 namespace harlen {
 
 using Status = HarlenClientUpgradeStatus;
-
-namespace {
-
-// An installation right after the start would come in the way of what else begins then.
-void letMachineStart() {
-    constexpr int64_t enough = 600;
-    const int64_t uptime = getUptimeSeconds();
-    if (isRunningAsService() && uptime > 0 && uptime < enough)
-        interruptibleSleep(std::chrono::seconds(enough - uptime));
-}
-
-}  // namespace
 
 HarlenClientUpgradeThread::HarlenClientUpgradeThread(HarlenClientLogicInterface& logic,
                                                      HarlenClientEvents& events,
@@ -37,7 +25,6 @@ bool HarlenClientUpgradeThread::isInstalling() const {
 
 void HarlenClientUpgradeThread::run() {
     m_events.eventUpgradeStatus.emit(Status::Running, "");
-    letMachineStart();
     const std::unique_ptr<CTCPSocket> socket = connect();
     if (!socket || AThread::current().isStopRequested()) {
         LOG(HARLEN_CLIENT, ERROR) << "Could not connect to appliance for upgrade";
@@ -45,13 +32,23 @@ void HarlenClientUpgradeThread::run() {
         return;
     }
     try {
-        performUpgradeProtocol(*socket, m_logic, m_reset, m_isInstalling);
+        upgradeOver(*socket);
         LOG(HARLEN_CLIENT, NOTICE) << "Upgrade protocol completed, upgrade thread ending.";
         finish(Status::Completed, "");
     } catch (const std::exception& error) {
         LOG(HARLEN_CLIENT, ERROR) << "caught exception trying to upgrade [" << error.what() << "]";
         finish(Status::Failed, std::string("exception during upgrade: ") + error.what());
     }
+}
+
+void HarlenClientUpgradeThread::upgradeOver(CTCPSocket& socket) {
+    TRACE(HARLEN_CLIENT, DBG1,
+          "harlen::HarlenClientUpgradeThread::performImmutableHandshakeProtocol");
+    const WantedBuild wanted = readWantedBuild(socket);
+    HarlenClientAutoUpdaterClient updater(m_logic);
+    if (m_reset)
+        updater.clearAutoUpdateState();
+    performAutoUpdateProtocol(&updater, socket, wanted, m_isInstalling);
 }
 
 void HarlenClientUpgradeThread::finish(Status status, const std::string& reason) {

@@ -19,12 +19,14 @@ namespace harlen {
 //
 //     agent/session/client_handler   hears the appliance's order, and tells it how far we are
 //     agent/session/protocol_thread  begins the upgrade, and refuses jobs while it installs
-//     upgrade_thread                 waits until the machine has started, and connects
-//     upgrade_protocol               asks which build is wanted, and for its installer
+//     upgrade_thread                 connects
+//     upgrade_protocol               asks which build is wanted, and for its installer unless the
+//                                    machine has only just started
 //     upgrade_logic                  whether that is another build than ours
 //     updater_client                 which one is ours, and how soon we may try again
 //     download, run_copy             store the installer where nobody else can change it
 //     installation                   checks who has signed it, and runs it
+//     harlen_updater_client          prepares the agent for that
 //     app/instance                   ends the agent, unless the installer does
 //     deploy/setup.sh                the installer: puts the new folder in the old one's place, and
 //                                    takes that back when the new build doesn't reach its appliance
@@ -40,9 +42,11 @@ public:
     // From the request for an installer until it tells how that ended. At any other time, and when
     // it takes hours, another may take its place.
     bool isInstalling() const;
+    bool isRunning() const { return m_thread.isRunning(); }
 
 private:
     void run();
+    void upgradeOver(CTCPSocket& socket);
     void finish(HarlenClientUpgradeStatus status, const std::string& reason);
     std::unique_ptr<CTCPSocket> connect() const;  // null when it failed
 

@@ -4,7 +4,7 @@
 
 #include "agent/common/testing.h"
 #include "agent/update/testing.h"
-#include "agent/update/updater_client.h"
+#include "agent/update/upgrade_protocol.h"
 #include "host/clock.h"
 #include "peers/appliance.h"
 #include "platform/environment.h"
@@ -155,18 +155,91 @@ TEST_F(Upgrade, believesNothingAbsurd) {
     EXPECT_EQ(upgrade(), "status 4 failed to connect to appliance");
 }
 
-TEST_F(Upgrade, waitsUntilTheMachineHasStarted) {
+TEST_F(Upgrade, waitsForAnotherOrderWhenTheMachineHasOnlyJustStarted) {
     m_machine.set({{"uptime", 300}});
-    m_appliance.on("needsUpdate", {"close"});
     setRunningAsService(true);
-    const harlen::HarlenClientUpgradeThread thread(
-        m_agent, m_events, "tolvane support desk harlen client upgrade", false);
-    EXPECT_EQ(m_agent.next(), "status 2 ");
-    EXPECT_EQ(m_agent.next({1s}), "");
-    EXPECT_EQ(m_settings.getInt("autoupdate_attempt_count"), 0);
-    host::shiftClocks(300s, 300s);
-    EXPECT_THAT(m_agent.next(), EndsWith("gws)"));
+    {
+        const harlen::HarlenClientUpgradeThread thread(
+            m_agent, m_events, "tolvane support desk harlen client upgrade", false);
+        EXPECT_EQ(m_agent.next(), "status 2 ");
+        EXPECT_EQ(m_agent.next({1s}), "");
+        EXPECT_FALSE(thread.isInstalling());
+        host::shiftClocks(300s, 300s);
+        EXPECT_THAT(m_agent.next(), EndsWith("upgrade attempted too soon after boot"));
+        EXPECT_EQ(m_settings.getInt("autoupdate_attempt_count"), 1);
+    }
+    m_machine.set({{"uptime", 1}});
+    m_settings.setValue("build_revision", "r2");
+    EXPECT_EQ(upgrade(), "status 3 ") << "there is nothing to wait for";
     setRunningAsService(false);
+}
+
+// A program that upgrades itself in its own way.
+class OtherUpdater : public CAutoUpdaterClient {
+public:
+    using CAutoUpdaterClient::CAutoUpdaterClient;
+
+    bool softwareUpdateProgress(const std::string& host, int64_t bytes, bool isStarting) override {
+        CAutoUpdaterClient::softwareUpdateProgress(host, bytes, isStarting);
+        return bytes < cancelAt || isStarting;
+    }
+    void executeUpdateFile(const FennorVersion& /*version*/, Installer& installer) override {
+        left = installer.file;
+        throw IgnoringUpdateExecution();
+    }
+
+    int64_t cancelAt = 1'000'000;
+    CPath left;
+};
+
+TEST_F(Upgrade, goesAsTheUpdaterWants) {
+    const std::string installer = m_installers.make("setup.run");
+    const int size = int(std::filesystem::file_size(installer));
+    m_appliance.on("needsUpdate", {"install " + installer, "close"});
+    const auto perform = [&](CAutoUpdaterClient* updater) {
+        const auto connection = m_agent.connectionFactory().connectApp(
+            "tolvane support desk harlen client upgrade", {});
+        std::atomic<bool> isInstalling = false;
+        performAutoUpdateProtocol(updater, *connection.socket, readWantedBuild(*connection.socket),
+                                  isInstalling);
+    };
+    OtherUpdater updater(m_settings);
+    std::vector<int> progress;
+    updater.eventProgress.connect(&m_slots,
+                                  [&](const std::string& host, int bytes, bool isStarting) {
+                                      EXPECT_NE(host, "");
+                                      EXPECT_EQ(isStarting, progress.empty());
+                                      progress.push_back(bytes);
+                                  });
+    perform(&updater);
+    EXPECT_EQ(progress.front(), size);
+    EXPECT_TRUE(std::ranges::is_sorted(progress.begin() + 1, progress.end()));
+    EXPECT_EQ(progress.back(), size);
+    EXPECT_TRUE(updater.left.exists());
+
+    updater.clearAutoUpdateState();
+    updater.cancelAt = 0;
+    progress.clear();
+    try {
+        perform(&updater);
+        ADD_FAILURE();
+    } catch (const std::runtime_error& error) {
+        EXPECT_STREQ(error.what(), "The software update was canceled.");
+    }
+    EXPECT_EQ(updater.autoUpdateDelayTimestamp(), 0);
+    EXPECT_THAT(CPath::listEntries(CEnvironment::GetCacheDir()), IsEmpty());
+
+    m_appliance.on("needsUpdate", {"close"});
+    try {
+        perform(&updater);
+        ADD_FAILURE();
+    } catch (const CAutoUpdaterClient::ManualUpdateException& error) {
+        EXPECT_EQ(error.host + ":" + std::to_string(m_appliance.port()), m_appliance.host());
+        EXPECT_THAT(error.message, EndsWith("gws)"));
+    }
+
+    perform(nullptr);
+    m_appliance.wait("good");
 }
 
 TEST_F(Upgrade, endsAtOnceWhenAskedTo) {

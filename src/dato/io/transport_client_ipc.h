@@ -1,16 +1,16 @@
 #pragma once
 
-#include <atomic>
+#include <chrono>
+#include <functional>
 #include <memory>
 #include <mutex>
 #include <string>
 
+#include "dato/io/instance.h"
 #include "dato/io/message.h"
-#include "ipc/message_stream.h"
-#include "runtime/call_delegate.h"
+#include "ipc/message_delivery_stream.h"
 #include "runtime/context.h"
 #include "runtime/signals.h"
-#include "runtime/thread.h"
 
 // A process's connection to the service, for messages.
 //
@@ -18,17 +18,24 @@
 //     transport.connect(endpoint);
 //     dato::rp::Client client(transport);
 //
-// Its signals come on the context's thread. Any thread may send. Whoever waits for an answer reads
-// the connection itself, so the context's own thread may wait too; at other times a thread does
-// that sleeps until something comes.
+// Its signals come on the context's thread. Any thread may send, and the context's own may wait for
+// an answer too.
 class TransportClientIPC {
 public:
+    using Check = std::function<void(ipc::MessageStream&)>;
+
     explicit TransportClientIPC(ev::ContextInterface& context);
     ~TransportClientIPC();
 
     // Only to a server that runs as the system or as the present user: it will be told passwords.
-    // Throws std::runtime_error. After the connection has ended it may be called again.
-    void connect(const std::string& endpoint);
+    // `check` may ask for more, and throws when it isn't satisfied. Waits so long for a busy
+    // server. Throws std::runtime_error. After the connection has ended it may be called again.
+    void connect(const std::string& endpoint,
+                 std::chrono::milliseconds timeout = std::chrono::seconds(2),
+                 const Check& check = {});
+    // Takes a connection that is there already, in place of an earlier one. Who the server is, the
+    // caller knows.
+    void setStream(std::unique_ptr<ipc::MessageStream> stream);
 
     // Waits for the answer; null when none comes in time. Requests of several threads take turns.
     // Throws std::runtime_error without a connection and ipc::StreamError when it breaks.
@@ -37,26 +44,24 @@ public:
     // Throws likewise, and when the server takes no message for 15 seconds.
     void postMessage(const dato::io::Message& message);
 
+    dato::io::Instance& instance() { return m_instance; }
+
     // All but answers.
     signals::signal<const dato::io::Message&> eventMessageReceived;
     signals::signal<> eventDisconnected;
 
 private:
-    using Received = std::unique_ptr<dato::io::Message>;
+    using Stream = std::unique_ptr<ipc::MessageDeliveryStream>;
 
-    // All these are for the thread that has the turn.
-    bool write(const dato::io::Message& message, host::Wait wait);
-    Received read(host::Wait wait, const dato::io::Message* request);
-    void readRest();
-    void end();
+    // These are for the thread that has the turn.
+    Stream replaceStream(std::unique_ptr<ipc::MessageStream> stream);
+    template <class Send>
+    bool send(const dato::io::Message& message, Send send);
 
-    void readBetweenRequests();
+    void onReceived(const std::string& text);
 
-    const std::unique_ptr<CallDelegator> m_delegator;
-    CallDelegate<void(Received)> m_forward;  // null: the connection has ended
-
+    dato::io::Instance m_instance;
     std::timed_mutex m_turn;  // to use the connection
-    std::unique_ptr<ipc::MessageStream> m_stream;
-    std::atomic<bool> m_isConnected = false;
-    CThread m_reader;
+    Stream m_stream;          // none before the first connection
+    signals::has_slots m_slots;
 };

@@ -9,9 +9,10 @@
 #include <utility>
 #include <vector>
 
+#include "dato/io/log_stream.h"
 #include "host/process.h"
 #include "host/user.h"
-#include "log/log.h"
+#include "ipc/message_delivery_stream.h"
 #include "runtime/clocks.h"
 #include "runtime/thread.h"
 
@@ -32,63 +33,52 @@ class TransportServerIPC::Client {
 public:
     Client(TransportServerIPC& server, int number, std::unique_ptr<ipc::MessageStream> accepted,
            std::shared_ptr<dato::io::Sender> user)
-        : stream(accepted.release(), {user}),
-          sender(std::move(user)),
+        : sender(std::move(user)),
           m_server(server),
-          m_number(number) {
-        m_reader.start("ipc-mdstr:", [this] { read(); });
+          m_number(number),
+          m_isOwnProcess(accepted->peerIdentity().pid == getpid()),
+          stream(std::move(accepted), nullptr, &sender->log) {
+        stream.eventReceived.connect(&m_slots, [this](const std::string& text) { forward(text); });
+        stream.eventReceiveEnd.connect(&m_slots, [this] { end(); });
+        stream.ready();
     }
     ~Client() {
-        m_reader.requestStop();
-        stream->close();
+        hasEnded = true;  // the server goes, not the client
+        stream.close();
+        m_writer.wait();
     }
 
     // Never waits.
     void send(std::string text);
 
-    // It logs at its end, too.
-    struct Delete {
-        std::shared_ptr<dato::io::Sender> sender;
-        void operator()(ipc::MessageStream* ended) const {
-            const tavlo::Sharing his(sender->log);
-            delete ended;
-        }
-    };
-    const std::unique_ptr<ipc::MessageStream, Delete> stream;
     const std::shared_ptr<dato::io::Sender> sender;
     std::atomic<bool> hasEnded = false;
 
 private:
-    void read();
     void forward(const std::string& text);
+    void end();
     void startWriter();
     void writeUnsent();
     [[noreturn]] void giveUp();
 
     TransportServerIPC& m_server;
     const int m_number;
+    const bool m_isOwnProcess;
 
     std::mutex m_mutex;
     std::deque<std::string> m_unsent;
     size_t m_unsentSize = 0;
 
     CThread m_writer;
-    CThread m_reader;
+    signals::has_slots m_slots;
+
+public:
+    ipc::MessageDeliveryStream stream;  // the last: a slot on its thread may wait until that ends
 };
 
-void TransportServerIPC::Client::read() {
-    const tavlo::Sharing his(sender->log);
-    try {
-        while (true) {
-            if (const auto text = stream->readMessage({}))
-                forward(*text);
-        }
-    } catch (const std::exception& error) {
-        LOG(UTIL, DBG1) << "MessageDeliveryStream -- end of stream -- " << error.what();
-    }
-    if (AThread::current().isStopRequested())  // the server goes, not the client
+void TransportServerIPC::Client::end() {
+    if (hasEnded.exchange(true))
         return;
-    hasEnded = true;
     m_server.eventClientDisconnected.emit(m_number);
     m_server.m_delegator->defer([&server = m_server] { server.removeEnded(); });
 }
@@ -100,24 +90,28 @@ void TransportServerIPC::Client::forward(const std::string& text) {
     if (!sender->waitForRoom(cost))
         return;
     auto message = dato::io::fromText(text);
-    LOG(DATO, DBG3) << "TransportServerIPC -- received ["
-                    << dato::io::forLog(text, !message || m_server.m_isSecret(*message)) << "]";
+    DATO_LOG(Messages, Traffic) << "TransportServerIPC -- received ["
+                                << dato::io::forLog(text, !message || m_server.m_isSecret(*message))
+                                << "]";
     if (!message) {
         sender->giveBack(cost);
-        LOG(DATO, ERROR) << "TransportServerIPC::addStream::<lambda_1>::operator () -- failed to "
-                            "unarchive message from address "
-                         << m_number;
+        DATO_LOG(Messages, Error)
+            << "TransportServerIPC::addStream::<lambda_1>::operator () -- failed to "
+               "unarchive message from address "
+            << m_number;
         return;
     }
     message->actor.value().clientId.set(m_number);
     message->receivedAt = receivedAt;
     message->sender = sender;
+    if (m_isOwnProcess)
+        m_server.m_instance.checkDeadlock(*message);
     m_server.m_forward(std::move(message), cost);
 }
 
 void TransportServerIPC::Client::send(std::string text) {
     const std::lock_guard lock(m_mutex);
-    if (m_unsent.empty() && stream->writeMessage(text, {std::chrono::milliseconds(0)}))
+    if (m_unsent.empty() && stream.write(text, {std::chrono::milliseconds(0)}))
         return;
     if (m_unsentSize > maxUnsent)
         giveUp();
@@ -135,11 +129,11 @@ void TransportServerIPC::Client::startWriter() try {
         try {
             writeUnsent();
         } catch (const std::exception& error) {
-            LOG(DATO, ERROR) << "TransportServerIPC -- " << error.what();
+            DATO_LOG(Messages, Error) << "TransportServerIPC -- " << error.what();
         }
     });
 } catch (const std::exception&) {
-    stream->close();  // better than a client that misses a message
+    stream.close();  // better than a client that misses a message
     throw;
 }
 
@@ -148,7 +142,7 @@ void TransportServerIPC::Client::writeUnsent() {
     while (!m_unsent.empty()) {
         const std::string& text = m_unsent.front();
         lock.unlock();
-        if (!stream->writeMessage(text, {std::chrono::seconds(15)}))
+        if (!stream.write(text, {std::chrono::seconds(15)}))
             giveUp();
         lock.lock();
         m_unsentSize -= text.size();
@@ -157,14 +151,15 @@ void TransportServerIPC::Client::writeUnsent() {
 }
 
 void TransportServerIPC::Client::giveUp() {
-    stream->close();
+    stream.close();
     throw std::runtime_error("timed out while sending message to address: " +
                              std::to_string(m_number));
 }
 
 TransportServerIPC::TransportServerIPC(ev::ContextInterface& context, Test isSecret)
-    : m_context(context),
+    : m_instance(context),
       m_isSecret(std::move(isSecret)),
+      m_maxClients(std::min(maxClients, host::allowManyDescriptors() / 2)),
       m_delegator(context.createCallDelegator()),
       m_forward(*m_delegator,
                 [this](std::unique_ptr<Message> message, size_t cost) { handle(*message, cost); }) {
@@ -178,7 +173,6 @@ TransportServerIPC::~TransportServerIPC() {
 }
 
 void TransportServerIPC::listen(const std::string& endpoint, const FilePerms& perms) {
-    m_maxClients = std::min(maxClients, host::allowManyDescriptors() / 2);
     m_server.listen(endpoint, perms, [this](std::unique_ptr<ipc::MessageStream> stream) {
         addStream(std::move(stream));
     });
@@ -188,11 +182,12 @@ void TransportServerIPC::addStream(std::unique_ptr<ipc::MessageStream> stream) {
     try {
         eventVerifyStream.emit(stream.get());
     } catch (const std::exception& error) {
-        LOG(DATO, DBG3) << "TransportServerIPC -- exception while verifying stream -- "
-                        << error.what();
+        DATO_LOG(Messages, Traffic)
+            << "TransportServerIPC -- exception while verifying stream -- " << error.what();
         return;
     } catch (...) {
-        LOG(DATO, DBG3) << "TransportServerIPC -- unknown exception while verifying stream";
+        DATO_LOG(Messages, Traffic)
+            << "TransportServerIPC -- unknown exception while verifying stream";
         return;
     }
 
@@ -206,7 +201,7 @@ void TransportServerIPC::addStream(std::unique_ptr<ipc::MessageStream> stream) {
     const auto isHis = [&](const auto& client) { return client.second->sender == sender; };
     if (std::ranges::count_if(m_clients, isHis) >= maxClientsPerUser ||
         (m_clients.size() >= m_maxClients && uid != host::userId(geteuid()))) {
-        LOG(DATO, ERROR) << "TransportServerIPC -- too many connections of user " << user;
+        DATO_LOG(Messages, Error) << "TransportServerIPC -- too many connections of user " << user;
         return;
     }
     static std::atomic<int> lastNumber = 0;
@@ -235,14 +230,16 @@ void TransportServerIPC::handle(const Message& message, size_t cost) {
         closeClient(address);
         throw;
     } catch (const std::exception& error) {
-        LOG(DATO, ERROR) << "TransportServerIPC -- exception while handling received message -- "
-                         << error.what();
+        DATO_LOG(Messages, Error)
+            << "TransportServerIPC -- exception while handling received message -- "
+            << error.what();
         closeClient(address);
     } catch (...) {
-        LOG(DATO, ERROR)
+        DATO_LOG(Messages, Error)
             << "TransportServerIPC -- unknown exception while handling received message";
         closeClient(address);
     }
+    dato::io::Instance::endService(message);
     message.sender->giveBack(cost);
 }
 
@@ -256,8 +253,8 @@ void TransportServerIPC::answer(const std::string& address, const Message& messa
 
 void TransportServerIPC::sendMessage(const std::string& address, const Message& message) {
     std::string text = toText(message);
-    LOG(DATO, DBG3) << "TransportServerIPC -- sending [" << dato::io::forLog(text, message.isSecret)
-                    << "]";
+    DATO_LOG(Messages, Traffic) << "TransportServerIPC -- sending ["
+                                << dato::io::forLog(text, message.isSecret) << "]";
     const auto client = find(address);
     if (!client)
         throw std::runtime_error("could not find a client with address: " + address);
@@ -266,12 +263,12 @@ void TransportServerIPC::sendMessage(const std::string& address, const Message& 
 
 ipc::PeerIdentity TransportServerIPC::peerIdentity(const std::string& address) const {
     const auto client = find(address);
-    return client ? client->stream->peerIdentity() : ipc::PeerIdentity();
+    return client ? client->stream.peerIdentity() : ipc::PeerIdentity();
 }
 
 void TransportServerIPC::closeClient(const std::string& address) {
     if (const auto client = find(address))
-        client->stream->close();
+        client->stream.close();
 }
 
 std::shared_ptr<TransportServerIPC::Client> TransportServerIPC::find(

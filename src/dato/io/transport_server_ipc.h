@@ -6,6 +6,7 @@
 #include <mutex>
 #include <string>
 
+#include "dato/io/instance.h"
 #include "dato/io/message.h"
 #include "dato/io/sender.h"
 #include "ipc/message_stream.h"
@@ -44,6 +45,8 @@ public:
 
     // Connect the signals before. Throws as ipc::Server::listen().
     void listen(const std::string& endpoint, const FilePerms& perms);
+    // Serves a connection that is there already, as one that the endpoint has accepted.
+    void addStream(std::unique_ptr<ipc::MessageStream> stream);
 
     // Doesn't wait. Throws std::runtime_error when the client is gone, also when that is because it
     // has taken nothing for 15 seconds.
@@ -53,9 +56,10 @@ public:
     ipc::PeerIdentity peerIdentity(const std::string& address) const;
     void closeClient(const std::string& address);
 
-    ev::ContextInterface& context() const { return m_context; }
+    dato::io::Instance& instance() { return m_instance; }
+    ev::ContextInterface& context() const { return m_instance.context; }
 
-    // On the listening thread. A slot that throws turns the client away.
+    // On the thread that adds the connection. A slot that throws turns the client away.
     signals::signal<ipc::MessageStream*> eventVerifyStream;
     // On the context's thread. A slot that throws ends the connection.
     signals::signal<Received&> eventMessageReceived;
@@ -65,17 +69,16 @@ public:
 private:
     class Client;
 
-    void addStream(std::unique_ptr<ipc::MessageStream> stream);
     void removeEnded();
     void handle(const dato::io::Message& message, size_t cost);
     void answer(const std::string& address, const dato::io::Message& message);
     std::shared_ptr<Client> find(const std::string& address) const;
 
-    ev::ContextInterface& m_context;
+    dato::io::Instance m_instance;
     const Test m_isSecret;
+    const size_t m_maxClients;  // as the descriptors allow
     const std::unique_ptr<CallDelegator> m_delegator;
 
-    size_t m_maxClients = 0;  // as the descriptors allow
     mutable std::mutex m_mutex;
     std::map<std::string, std::shared_ptr<Client>> m_clients;
     std::map<std::string, std::shared_ptr<dato::io::Sender>> m_senders;  // by user, for good

@@ -10,6 +10,7 @@
 #include <list>
 #include <thread>
 
+#include "dato/io/log_stream.h"
 #include "dato/io/transport_client_ipc.h"
 #include "dato/io/transport_server_ipc.h"
 #include "host/test_process.h"
@@ -25,7 +26,10 @@ namespace {
 
 class TransportTest : public testing::Test {
 protected:
-    TransportTest() { mo::registerClasses<Message>(); }
+    TransportTest() {
+        mo::registerClasses<Message>();
+        contrib::TavloLogStream::install();
+    }
 
     // Answers everything with what `answer` makes of it.
     void serve(std::function<std::unique_ptr<Message>(const Message&)> answer) {
@@ -270,6 +274,7 @@ TEST(TransportServerIPC, leavesTheServiceWhatItNeeds) {
         }
         pause();
     };
+    contrib::TavloLogStream::install();
     const auto countRefused = [&](std::initializer_list<uid_t> users) {
         std::list<host::TestProcess> crowd;
         for (const uid_t user : users)

@@ -14,6 +14,11 @@ namespace dato::rp::detail {
 template <class... Types>
 inline constexpr bool haveSecrets = (ar::isSecret<std::decay_t<Types>> || ...);
 
+// What a handler throws that is for one of many objects, see Server::currentObjectId(): none has
+// that id, or the call names none.
+struct NoSuchObject {};
+struct MissingObjectId {};
+
 class IncorrectArguments : public std::runtime_error {
     using std::runtime_error::runtime_error;
 };

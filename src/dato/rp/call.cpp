@@ -6,10 +6,12 @@
 
 namespace dato::rp {
 
-BoundCall::BoundCall(Client& client, std::string bindName, host::Wait wait, bool isSecret)
+BoundCall::BoundCall(Client& client, std::string bindName, host::Wait wait, std::string objectId,
+                     bool isSecret)
     : m_stake(client.m_stake),
       m_bindName(std::move(bindName)),
       m_wait(wait),
+      m_objectId(std::move(objectId)),
       m_isSecret(isSecret) {}
 
 // Holds the stake until the answer is there, so that the client stays as long.
@@ -22,7 +24,8 @@ std::string BoundCall::invoke(std::string args) const {
     if (!m_stake->owner)
         throw std::runtime_error(
             "Call::operator() -- not initialized or Client has been destroyed");
-    return m_stake->owner->invoke(m_bindName, std::move(args), waiting.rest(), m_isSecret);
+    return m_stake->owner->invoke(m_bindName, std::move(args), waiting.rest(), m_isSecret,
+                                  m_objectId);
 }
 
 }  // namespace dato::rp

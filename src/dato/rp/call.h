@@ -11,7 +11,8 @@ namespace dato::rp {
 // The part of Call that doesn't depend on its types.
 class BoundCall {
 protected:
-    BoundCall(Client& client, std::string bindName, host::Wait wait, bool isSecret);
+    BoundCall(Client& client, std::string bindName, host::Wait wait, std::string objectId,
+              bool isSecret);
 
     std::string invoke(std::string args) const;
 
@@ -19,6 +20,7 @@ private:
     std::shared_ptr<Stake<Client>> m_stake;
     std::string m_bindName;
     host::Wait m_wait;
+    std::string m_objectId;
     bool m_isSecret;
 };
 
@@ -34,13 +36,17 @@ class Call;
 // take turns. Throws what rp/failures.h lists, the transport's errors, and std::runtime_error once
 // the client is gone.
 //
+// Where the service has the function for each of many objects, `objectId` says which is meant.
+//
 // A call that takes or returns an ar::Secret, or an object with a secret attribute, stays out of
 // the log. The service's bind has to have the same types.
 template <class R, class... Parameters>
 class Call<R(Parameters...)> : BoundCall {
 public:
-    Call(Client& client, std::string bindName, host::Wait wait = Client::defaultWait)
-        : BoundCall(client, std::move(bindName), wait, detail::haveSecrets<R, Parameters...>) {}
+    Call(Client& client, std::string bindName, host::Wait wait = Client::defaultWait,
+         std::string objectId = {})
+        : BoundCall(client, std::move(bindName), wait, std::move(objectId),
+                    detail::haveSecrets<R, Parameters...>) {}
 
     R operator()(const Parameters&... arguments) const {
         const std::string result = invoke(ar::archiveToString(arguments...));

@@ -4,7 +4,7 @@
 #include <limits>
 #include <stdexcept>
 
-#include "log/log.h"
+#include "dato/io/log_stream.h"
 
 namespace dato::rp {
 
@@ -15,7 +15,7 @@ using detail::SubscribeResult;
 namespace {
 
 InvokeBind requestFor(const std::string& bindName, std::string args, bool wantResponse) {
-    LOG(DATO, DBG1) << "dato::rp::Client -- invoking bind [" << bindName << "]";
+    DATO_LOG(Calls, Debug) << "dato::rp::Client -- invoking bind [" << bindName << "]";
     InvokeBind request;
     request.bindName.set(bindName);
     request.args.set(std::move(args));
@@ -66,13 +66,15 @@ Client::~Client() {
 }
 
 std::string Client::invoke(const std::string& bindName, std::string args, host::Wait wait,
-                           bool isSecret) {
+                           bool isSecret, const std::string& objectId) {
     // Without a limit the longest time there is: the number is negative then.
     const int timeoutMs =
         int(std::min<uint64_t>(wait.limit.count(), std::numeric_limits<int>::max()));
     InvokeBind request = requestFor(bindName, std::move(args), true);
     request.timeout_ms.set(timeoutMs);
     request.isSecret = isSecret;
+    if (!objectId.empty())
+        request.objectId.set(objectId);
 
     const auto answer = m_transport.sendMessage(request, wait);
     if (!answer)
@@ -101,13 +103,13 @@ std::unique_ptr<Subscription> Client::addSubscription(const std::string& name,
     const bool isFirst = !m_subscriptions.contains(name);
     const auto entry = m_subscriptions.emplace(name, subscription->m_receiver);
     if (!isFirst) {
-        LOG(DATO, DBG1) << "dato::rp::Client -- secondarily subscribing to [" << name << "]";
+        DATO_LOG(Calls, Debug) << "dato::rp::Client -- secondarily subscribing to [" << name << "]";
         if (fetchLast)
             post("__pubsub_fetch_last", ar::archiveToString(name, receiver.serialNum));
         return subscription;
     }
 
-    LOG(DATO, DBG1) << "dato::rp::Client -- subscribing to [" << name << "]";
+    DATO_LOG(Calls, Debug) << "dato::rp::Client -- subscribing to [" << name << "]";
     try {
         subscribeAtServer(receiver, fetchLast);
     } catch (const CallTimeout& timeout) {
@@ -147,17 +149,19 @@ void Client::unsubscribe(const Subscription::Receiver& receiver, UnsubscribeReas
     m_subscriptions.erase(entry);
 
     if (reason != UnsubscribeReason::ClientRequest) {
-        LOG(DATO, DBG1) << "dato::rp::Client -- server instructed unsubscribing from [" << name
-                        << "]";
+        DATO_LOG(Calls, Debug) << "dato::rp::Client -- server instructed unsubscribing from ["
+                               << name << "]";
     } else if (m_subscriptions.contains(name)) {
-        LOG(DATO, DBG1) << "dato::rp::Client -- secondarily unsubscribing from [" << name << "]";
+        DATO_LOG(Calls, Debug) << "dato::rp::Client -- secondarily unsubscribing from [" << name
+                               << "]";
     } else {
-        LOG(DATO, DBG1) << "dato::rp::Client -- unsubscribing from [" << name << "]";
+        DATO_LOG(Calls, Debug) << "dato::rp::Client -- unsubscribing from [" << name << "]";
         try {
             post("__pubsub_unsubscribe", ar::archiveToString(name));
         } catch (const std::exception& error) {
-            LOG(DATO, DBG1) << "dato::rp::Client -- exception while unsubscribing from server -- "
-                            << error.what();
+            DATO_LOG(Calls, Debug)
+                << "dato::rp::Client -- exception while unsubscribing from server -- "
+                << error.what();
         }
     }
 }
@@ -173,8 +177,8 @@ void Client::onMessage(const io::Message& message) {
         for (const Receiver& receiver : findReceivers(*end->name))
             receiver->end(*end->reason);
     } else if (dynamic_cast<const detail::Message*>(&message)) {
-        LOG(DATO, ERROR) << "unhandled message type in dato::rp::Client: "
-                         << message.metaClass().classId();
+        DATO_LOG(Calls, Error) << "unhandled message type in dato::rp::Client: "
+                               << message.metaClass().classId();
     }
 }
 

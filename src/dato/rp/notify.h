@@ -1,5 +1,7 @@
 #pragma once
 
+#include <cstdint>
+#include <functional>
 #include <map>
 #include <memory>
 #include <optional>
@@ -12,6 +14,10 @@
 namespace dato::rp {
 
 class Server;
+
+// Whether somebody may subscribe. The number is that of the subscription in his process.
+using SubscribeAuthorizer =
+    std::function<bool(const io::Actor& who, const std::string& name, uint32_t serialNum)>;
 
 namespace detail {
 
@@ -45,6 +51,7 @@ private:
     // Given by the first publish(). Its mutex guards the rest.
     std::shared_ptr<Stake<Server>> m_stake;
     std::string m_name;                       // empty while it isn't published
+    SubscribeAuthorizer m_authorizer;         // none: everybody may subscribe
     std::map<int, Subscriber> m_subscribers;  // by the number of their connection
     std::optional<std::string> m_last;
 };

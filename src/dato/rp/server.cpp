@@ -1,6 +1,6 @@
 #include "dato/rp/server.h"
 
-#include "log/log.h"
+#include "dato/io/log_stream.h"
 #include "runtime/clocks.h"
 #include "runtime/gate.h"
 
@@ -38,10 +38,13 @@ std::string shortName(const InvokeBind& request) {
     return request.bindName->substr(0, 64);
 }
 
+std::string describeArgs(const InvokeBind& request, bool isSecret) {
+    return " and args: " + (isSecret ? "withheld" : request.args->substr(0, 1024));
+}
+
 std::string describe(const InvokeBind& request, bool isSecret) {
     return "for bindName: '" + shortName(request) +
-           "', objectId: " + request.objectId->substr(0, 64) +
-           " and args: " + (isSecret ? "withheld" : request.args->substr(0, 1024));
+           "', objectId: " + request.objectId->substr(0, 64) + describeArgs(request, isSecret);
 }
 
 // A call that is under way on a thread of its own.
@@ -61,7 +64,7 @@ private:
 };
 
 void complain(const std::string& what) {
-    LOG(DATO, ERROR) << "dato::rp::Server -- " << what;
+    DATO_LOG(Calls, Error) << "dato::rp::Server -- " << what;
 }
 
 // Whether the caller has given up.
@@ -138,8 +141,9 @@ Server::~Server() {
     m_slots.disconnect_all();
     const std::lock_guard lock(m_stake->mutex);
     if (!m_publications.empty())
-        LOG(DATO, ERROR) << "dato::rp::Server is being destroyed, but there are still published "
-                            "Notify objects associated with the Server";
+        DATO_LOG(Calls, Error)
+            << "dato::rp::Server is being destroyed, but there are still published "
+               "Notify objects associated with the Server";
     while (!m_publications.empty())
         unpublish(*m_publications.begin()->second);
     m_stake->owner = nullptr;
@@ -147,7 +151,7 @@ Server::~Server() {
 
 std::unique_ptr<Server::Bind> Server::addBind(const std::string& name, Invoker invoker,
                                               const CallDelegator* delegator) {
-    LOG(DATO, DBG1) << "dato::rp::Server -- creating bind [" << name << "]";
+    DATO_LOG(Calls, Debug) << "dato::rp::Server -- creating bind [" << name << "]";
     auto target = std::shared_ptr<BindTarget>(
         new BindTarget{{}, std::move(invoker), delegator ? delegator->handle() : nullptr});
     const std::lock_guard lock(m_stake->mutex);
@@ -157,7 +161,7 @@ std::unique_ptr<Server::Bind> Server::addBind(const std::string& name, Invoker i
 }
 
 void Server::destroyBind(const std::string& name) {
-    LOG(DATO, DBG1) << "dato::rp::Server -- destroying bind [" << name << "]";
+    DATO_LOG(Calls, Debug) << "dato::rp::Server -- destroying bind [" << name << "]";
     m_binds.erase(name);
 }
 
@@ -174,6 +178,13 @@ const Server::InvokationContext& Server::currentInvokation() {
     return *innermostInvokation;
 }
 
+const std::string& Server::currentObjectId() {
+    const auto& id = currentInvokation().request.objectId;
+    if (!id.isSet())
+        throw detail::MissingObjectId();
+    return *id;
+}
+
 void Server::onMessage(TransportServerIPC::Received& received) {
     if (const auto* request = dynamic_cast<const InvokeBind*>(&received.message))
         received.answer = onInvokeBind(*request, received.address);
@@ -183,7 +194,8 @@ void Server::onMessage(TransportServerIPC::Received& received) {
 }
 
 Server::Answer Server::onInvokeBind(const InvokeBind& request, const std::string& address) {
-    LOG(DATO, DBG1) << "dato::rp::Server -- bind invoke request for [" << *request.bindName << "]";
+    DATO_LOG(Calls, Debug) << "dato::rp::Server -- bind invoke request for [" << *request.bindName
+                           << "]";
     const InvokationContext context{address, request};
     const auto bind = findBind(*request.bindName);
     return bind && bind->delegator ? invokeElsewhere(bind, context) : invoke(bind.get(), context);
@@ -253,6 +265,16 @@ Server::Answer Server::invoke(BindTarget* bind, const InvokationContext& context
         if (isSecret)
             args.hideInput();
         return answer(Result::Success, bind->invoker.call(args));
+    } catch (const detail::NoSuchObject&) {
+        complain("received binding invokation request for a nonexistent object " +
+                 describe(request, isSecret));
+        return answer(Result::NoSuchObject, "");
+    } catch (const detail::MissingObjectId&) {
+        complain(
+            "received binding invokation request for a method binding but object id was missing "
+            "for bindName: '" +
+            shortName(request) + "'" + describeArgs(request, isSecret));
+        return answer(Result::MissingObjectId, "");
     } catch (const detail::IncorrectArguments& error) {
         complain("received binding invokation request with incorrect arguments " +
                  describe(request, isSecret) + " -- " + error.what());
@@ -261,8 +283,8 @@ Server::Answer Server::invoke(BindTarget* bind, const InvokationContext& context
         complain("exception thrown " + describe(request, isSecret) + " -- " + error.what());
         return answer(Result::Exception, error.what());
     } catch (const ev::ExitException& exit) {
-        LOG(DATO, ERROR) << "dato::rp::Server -- ev::ExitException thrown "
-                         << describe(request, isSecret) << " -- " << exit.text();
+        DATO_LOG(Calls, Error) << "dato::rp::Server -- ev::ExitException thrown "
+                               << describe(request, isSecret) << " -- " << exit.text();
         throw;
     } catch (...) {
         complain("unknown exception thrown " + describe(request, isSecret));
@@ -270,8 +292,8 @@ Server::Answer Server::invoke(BindTarget* bind, const InvokationContext& context
     }
 }
 
-void Server::publish(const std::string& name, NotifyBase& notify) {
-    LOG(DATO, DBG1) << "dato::rp::Server -- publishing [" << name << "]";
+void Server::publish(const std::string& name, NotifyBase& notify, SubscribeAuthorizer authorizer) {
+    DATO_LOG(Calls, Debug) << "dato::rp::Server -- publishing [" << name << "]";
     if (name.empty())
         throw std::runtime_error("dato::rp::Client::publish -- name may not be empty");
     const std::lock_guard lock(m_stake->mutex);
@@ -283,11 +305,12 @@ void Server::publish(const std::string& name, NotifyBase& notify) {
     notify.unpublish();
     notify.m_stake = m_stake;
     notify.m_name = name;
+    notify.m_authorizer = std::move(authorizer);
     m_publications.emplace(name, &notify);
 }
 
 void Server::unpublish(NotifyBase& notify) {
-    LOG(DATO, DBG1) << "dato::rp::Server -- unpublishing [" << notify.m_name << "]";
+    DATO_LOG(Calls, Debug) << "dato::rp::Server -- unpublishing [" << notify.m_name << "]";
     for (const auto& [client, subscriber] : notify.m_subscribers) {
         auto message = std::make_unique<detail::Unsubscribed>();
         message->name.set(notify.m_name);
@@ -296,6 +319,7 @@ void Server::unpublish(NotifyBase& notify) {
     }
     m_publications.erase(notify.m_name);
     notify.m_name.clear();
+    notify.m_authorizer = nullptr;
     notify.m_subscribers.clear();
 }
 
@@ -306,16 +330,26 @@ NotifyBase* Server::findPublication(const std::string& name) const {
 
 SubscribeResult Server::onSubscribe(const std::string& name, uint32_t serialNum, bool fetchLast) {
     const auto& [address, request] = currentInvokation();
-    LOG(DATO, DBG2) << "subscribing fromAddress: " << address << " to name: " << name
-                    << " for serialNum: " << serialNum;
-    const std::lock_guard lock(m_stake->mutex);
+    DATO_LOG(Calls, Detail) << "subscribing fromAddress: " << address << " to name: " << name
+                            << " for serialNum: " << serialNum;
+    const io::Actor& actor = *request.actor;
+    std::unique_lock lock(m_stake->mutex);
     NotifyBase* notify = findPublication(name);
+    if (const SubscribeAuthorizer isAllowed = notify ? notify->m_authorizer : nullptr) {
+        lock.unlock();
+        if (!isAllowed(actor, name, serialNum)) {
+            DATO_LOG(Calls, Debug)
+                << "permission denied when " << describeObject(actor) << " subscribed to " << name;
+            return SubscribeResult::Denied;
+        }
+        lock.lock();
+        notify = findPublication(name);
+    }
     if (!notify) {
-        LOG(DATO, DBG1) << "dato::rp::Server -- no such publication exists for name: "
-                        << name.substr(0, 64);
+        DATO_LOG(Calls, Debug) << "dato::rp::Server -- no such publication exists for name: "
+                               << name.substr(0, 64);
         return SubscribeResult::NoSuchPublish;
     }
-    const io::Actor& actor = *request.actor;
     notify->m_subscribers.try_emplace(*actor.clientId, actor, address);
     if (fetchLast)
         sendLast(*notify, {actor, address}, serialNum);
@@ -324,11 +358,13 @@ SubscribeResult Server::onSubscribe(const std::string& name, uint32_t serialNum,
 
 void Server::onFetchLast(const std::string& name, uint32_t serialNum) {
     const auto& [address, request] = currentInvokation();
-    LOG(DATO, DBG2) << "sending last notification back to fromAddress: " << address
-                    << " to name: " << name << " for serialNum: " << serialNum;
+    DATO_LOG(Calls, Detail) << "sending last notification back to fromAddress: " << address
+                            << " to name: " << name << " for serialNum: " << serialNum;
     const std::lock_guard lock(m_stake->mutex);
-    if (const NotifyBase* notify = findPublication(name))
-        sendLast(*notify, {*request.actor, address}, serialNum);
+    const NotifyBase* notify = findPublication(name);
+    const io::Actor& actor = *request.actor;
+    if (notify && (!notify->m_authorizer || notify->m_subscribers.contains(*actor.clientId)))
+        sendLast(*notify, {actor, address}, serialNum);
 }
 
 void Server::onUnsubscribe(const std::string& name) {
@@ -365,8 +401,8 @@ void Server::send(const std::string& address, std::unique_ptr<detail::Message> m
         try {
             transport.sendMessage(address, *message);
         } catch (const std::exception& error) {
-            LOG(DATO, ERROR) << "dato::rp::Server -- failed to send " << kind
-                             << " message to client -- " << error.what();
+            DATO_LOG(Calls, Error) << "dato::rp::Server -- failed to send " << kind
+                                   << " message to client -- " << error.what();
         }
     };
     if (m_delegator->isSameThread())

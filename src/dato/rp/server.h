@@ -84,10 +84,16 @@ public:
 
     // The call that the running handler serves. Throws std::runtime_error outside of handlers.
     static const InvokationContext& currentInvokation();
+    // For which of many objects that call is. A handler that finds none by that id throws
+    // detail::NoSuchObject.
+    //
+    //     createBind("close", [this] { find(Server::currentObjectId()).close(); });
+    static const std::string& currentObjectId();
 
     // Gives the event a name, instead of an earlier one. Throws DuplicatePublish when another event
-    // has it.
-    void publish(const std::string& name, detail::NotifyBase& notify);
+    // has it. The authorizer is asked on the context's thread.
+    void publish(const std::string& name, detail::NotifyBase& notify,
+                 SubscribeAuthorizer authorizer = {});
 
 private:
     friend class detail::NotifyBase;

@@ -4,9 +4,11 @@
 
 #include <atomic>
 #include <future>
+#include <map>
 #include <optional>
 #include <thread>
 
+#include "dato/io/log_stream.h"
 #include "dato/rp/call.h"
 #include "dato/rp/testing.h"
 #include "host/clock.h"
@@ -20,6 +22,8 @@ namespace {
 
 class ServerTest : public testing::Test {
 protected:
+    ServerTest() { contrib::TavloLogStream::install(); }
+
     void listen() { m_transport.listen("agent", FilePerms::ownerOnly()); }
 
     host::TestHost m_machine;
@@ -46,6 +50,59 @@ TEST_F(ServerTest, aNameBelongsToOne) {
     m_server.reset();  // before what is registered with it
     EXPECT_THROW(first(), std::runtime_error);
     EXPECT_TRUE(first.noSubscribers());
+}
+
+TEST_F(ServerTest, aFunctionMayBelongToManyObjects) {
+    const std::map<std::string, int> sizes{{"a", 1}, {"b", 2}};
+    const auto bind = m_server->createBind("size", [&] {
+        const auto object = sizes.find(Server::currentObjectId());
+        if (object == sizes.end())
+            throw detail::NoSuchObject();
+        return object->second;
+    });
+    listen();
+    TestClient service;
+    const auto sizeOf = [&](const char* id) {
+        return Call<int()>(service.client, "size", Client::defaultWait, id)();
+    };
+    EXPECT_EQ(sizeOf("a"), 1);
+    EXPECT_EQ(sizeOf("b"), 2);
+    const tavlo::Capture log(tavlo::Category::DATO, tavlo::Level::ERROR);
+    EXPECT_THROW(sizeOf("c"), NoSuchObject);
+    EXPECT_THROW(sizeOf(""), MissingObjectId);
+    EXPECT_TRUE(log.contains("nonexistent object for bindName: 'size', objectId: c and args: |L"));
+    EXPECT_TRUE(log.contains("object id was missing for bindName: 'size' and args: |L"));
+}
+
+TEST_F(ServerTest, anEventMayBeForSomeOnly) {
+    std::string member;
+    Notify<int> event;
+    m_server->publish("event", event, [&](const io::Actor& who, const std::string& name, uint32_t) {
+        return name == "event" && std::to_string(*who.clientId) == member;
+    });
+    const auto who =
+        m_server->createBind("who", [] { return Server::currentInvokation().address; });
+    listen();
+    TestClient inside, outside;
+    member = Call<std::string()>(inside.client, "who")();
+    event(7);
+
+    std::promise<int> last;
+    const auto subscription =
+        inside.client.subscribe("event", [&](int value) { last.set_value(value); }, nullptr, true);
+    EXPECT_EQ(last.get_future().get(), 7);
+
+    const tavlo::Capture log(tavlo::Category::DATO, tavlo::Level::DBG1);
+    EXPECT_THROW(outside.client.subscribe("event", [](int) {}), SubscribeDenied);
+    EXPECT_TRUE(log.contains("permission denied when dato::io::Actor:"));
+    EXPECT_TRUE(log.contains(" subscribed to event"));
+
+    std::atomic<int> heard = 0;
+    signals::has_slots slots;
+    outside.transport.eventMessageReceived.connect(&slots, [&] { ++heard; });
+    Call<void(std::string, uint32_t)>(outside.client, "__pubsub_fetch_last")("event", 1);
+    outside.context.settle();
+    EXPECT_EQ(heard, 0) << "nor by another door";
 }
 
 TEST_F(ServerTest, aDestroyedBindRunsNoMore) {

@@ -1,7 +1,7 @@
 #include "dato/rp/subscription.h"
 
+#include "dato/io/log_stream.h"
 #include "dato/rp/client.h"
-#include "log/log.h"
 #include "runtime/call_delegate.h"
 
 namespace dato::rp {
@@ -48,8 +48,8 @@ bool Subscription::Receiver::call(const std::string& args) {
     try {
         handler(args);
     } catch (const std::exception& error) {
-        LOG(DATO, ERROR) << "dato::rp::Client -- ignoring exception thrown from handler for "
-                         << name << " -- " << error.what();
+        DATO_LOG(Calls, Error) << "dato::rp::Client -- ignoring exception thrown from handler for "
+                               << name << " -- " << error.what();
     }
     return true;
 }

@@ -2,7 +2,9 @@
 
 #include <algorithm>
 #include <array>
+#include <cstdlib>
 
+#include "host/desktop/wayland_screen.h"
 #include "host/desktop/x_screen.h"
 #include "host/root.h"
 
@@ -51,7 +53,8 @@ thread_local std::string desktopOfThread = "Default";
 }  // namespace
 
 Screen& screen() {
-    static auto& real = *makeXScreen().release();
+    static auto& real =
+        *(getenv("WAYLAND_DISPLAY") ? makeWaylandScreen(makeXScreen()) : makeXScreen()).release();
     return otherScreen() ? *otherScreen() : real;
 }
 

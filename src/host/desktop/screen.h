@@ -41,6 +41,14 @@ struct Pixels {
     int stride;
 };
 
+// How a screen stores its own pixels.
+struct PixelBits {
+    int count = 32;
+    uint32_t red = 0xFF0000;
+    uint32_t green = 0xFF00;
+    uint32_t blue = 0xFF;
+};
+
 struct Picture {
     int width = 0;
     int height = 0;
@@ -97,6 +105,7 @@ public:
     // What keeps the screen from being copied: the failed step and its code. Steps 1 to 3 lack
     // resources, 4 and 5 can't copy, 6 has too few colours; 0 is none.
     virtual std::pair<int, ErrorCode> probe() = 0;
+    virtual PixelBits pixelBits() { return {}; }
     // Fills the picture with what lies there now, stretched to its size. A smooth one has the
     // average of what falls into a pixel. After a failure the picture is worth nothing.
     virtual ErrorCode grab(const Rect& from, const Pixels& to, bool smooth) = 0;
@@ -116,7 +125,8 @@ public:
     virtual std::shared_ptr<AppVisibility> appVisibility() { return nullptr; }
 };
 
-// That of the X server which DISPLAY names. Without a server it has no displays.
+// That of the X server which DISPLAY names, or of the desktop on Wayland. Without one it has no
+// displays.
 Screen& screen();
 // For tests. Null: the real one again.
 void useScreen(std::unique_ptr<Screen> other);

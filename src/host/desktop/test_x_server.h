@@ -25,6 +25,7 @@ public:
             std::to_string(width) + "x" + std::to_string(height) + "x" + std::to_string(depth);
         m_command = {"Xvfb", display, "-screen", "0", size, "-nolisten", "tcp"};
         setenv("DISPLAY", display.c_str(), 1);
+        unsetenv("WAYLAND_DISPLAY");
         run();
     }
     ~TestXServer() {

@@ -32,6 +32,7 @@ public:
 
     std::vector<Display> displays() override { return m_memory.displays; }
     std::pair<int, ErrorCode> probe() override { return m_memory.probe; }
+    PixelBits pixelBits() override { return m_memory.pixelBits; }
     ErrorCode grab(const Rect& from, const Pixels& to, bool smooth) override;
     Result<Cursor> cursor(int frame) override {
         if (m_memory.cursor.empty())

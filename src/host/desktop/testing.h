@@ -80,6 +80,7 @@ public:
     std::vector<std::pair<Rect, uint32_t>> painted;  // the last one lies on top
     std::function<void()> onGrab;                    // while the screen is being copied
     std::pair<int, ErrorCode> probe;
+    PixelBits pixelBits;
     std::vector<Cursor> cursor;  // the frames of the one that shows
     std::pair<int, int> pointer;
     std::vector<Window> windows;

@@ -10,6 +10,7 @@
 
 #include "host/descriptor.h"
 #include "host/desktop/duplication.h"
+#include "host/desktop/wayland_duplication.h"
 #include "host/desktop/x11.h"
 #include "host/desktop/x_pixels.h"
 
@@ -234,7 +235,8 @@ private:
 }  // namespace
 
 std::shared_ptr<Duplication> makeDuplication() {
-    return std::make_shared<XDuplication>();
+    const auto x = std::make_shared<XDuplication>();
+    return getenv("WAYLAND_DISPLAY") ? makeWaylandDuplication(x) : x;
 }
 
 }  // namespace host

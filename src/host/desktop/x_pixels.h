@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <vector>
 
+#include "host/desktop/screen.h"
 #include "host/desktop/x11.h"
 
 namespace host::x11 {
@@ -18,6 +19,7 @@ public:
     bool hasWholeBytes() const { return m_size > 0; }  // two or four, the lowest first
     bool hasColours() const;                           // in the pixels, not in a palette
     size_t stride(int width) const;
+    PixelBits bits() const { return {int(m_size * 8), m_masks[2], m_masks[1], m_masks[0]}; }
 
 private:
     friend class RowConverter;

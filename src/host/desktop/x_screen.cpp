@@ -96,6 +96,10 @@ class XScreen : public Screen {
 public:
     std::vector<Display> displays() override;
     std::pair<int, ErrorCode> probe() override;
+    PixelBits pixelBits() override {
+        const std::lock_guard lock(m_mutex);
+        return m_server.open() ? x11::PixelLayout(m_server).bits() : PixelBits();
+    }
     ErrorCode grab(const Rect& from, const Pixels& to, bool smooth) override;
     Result<Cursor> cursor(int frame) override;
     Result<std::pair<int, int>> pointer() override;

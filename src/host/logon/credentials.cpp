@@ -62,15 +62,18 @@ std::string principalName(const X509* certificate) {
 }  // namespace
 
 bool isMarshalled(std::string_view name) {
-    return name.starts_with("@@C") || name.starts_with("@@U");
+    return name.size() > 2 && name.starts_with("@@") && name[2] >= 'A' && name[2] <= 'Z';
 }
 
 Result<MarshalledName> unmarshal(std::string_view name) {
     const auto value = isMarshalled(name) ? fromHex(name.substr(3)) : std::nullopt;
-    const bool isHash = name.starts_with("@@C");
+    const auto kind = name.starts_with("@@C")   ? MarshalledName::Certificate
+                      : name.starts_with("@@U") ? MarshalledName::User
+                                                : MarshalledName::Other;
+    const bool isHash = kind == MarshalledName::Certificate;
     if (!value || (isHash ? value->size() != SHA_DIGEST_LENGTH : value->empty()))
         return Failure{Error::BadParameter};
-    return MarshalledName{isHash ? MarshalledName::Certificate : MarshalledName::User, *value};
+    return MarshalledName{kind, *value};
 }
 
 Result<PersonalCertificate> personalCertificate(std::string_view hash) {
@@ -83,7 +86,8 @@ Result<PersonalCertificate> personalCertificate(std::string_view hash) {
         if (certificate && hashOf(certificate.get()) == hash)
             return PersonalCertificate{commonName(X509_get_subject_name(certificate.get())),
                                        commonName(X509_get_issuer_name(certificate.get())),
-                                       principalName(certificate.get())};
+                                       principalName(certificate.get()),
+                                       openssl::encode(i2d_X509, certificate.get())};
     }
     return Failure{error ? fromErrno(error.value()) : Error::NotFound};
 }

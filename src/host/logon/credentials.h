@@ -7,10 +7,10 @@
 
 namespace host {
 
-// A user name that stands for something else: "@@C" and the SHA-1 of a certificate, or "@@U" and
-// the name of another user, both in hexadecimal digits.
+// A user name that stands for something else: "@@C" and the SHA-1 of a certificate, "@@U" and the
+// name of another user, or another capital and what nobody here knows; all in hexadecimal digits.
 struct MarshalledName {
-    enum Kind { Certificate = 1, User = 2 };
+    enum Kind { Certificate = 1, User = 2, Other = 3 };
 
     Kind kind;
     std::string value;  // the 20 bytes of the hash, or the name
@@ -26,6 +26,7 @@ struct PersonalCertificate {
     std::string name;
     std::string issuer;
     std::string principalName;  // "alice@corp.example"
+    std::string der;            // the whole certificate
 };
 
 inline constexpr std::string_view personalStoreName = "Personal";

@@ -18,6 +18,7 @@ TEST(Credentials, marshalledNames) {
     EXPECT_TRUE(host::isMarshalled(text));
     EXPECT_EQ(*host::unmarshal(text), (MarshalledName{MarshalledName::Certificate, hash}));
     EXPECT_EQ(*host::unmarshal("@@U416c"), (MarshalledName{MarshalledName::User, "Al"}));
+    EXPECT_EQ(host::unmarshal("@@B00")->kind, MarshalledName::Other);
     EXPECT_FALSE(host::isMarshalled("alice@@U"));
     for (const char* name : {"alice", "@@U", "@@U4", "@@Uxy", "@@C", "@@C0123"})
         EXPECT_EQ(host::unmarshal(name).code(), Error::BadParameter) << name;

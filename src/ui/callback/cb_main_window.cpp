@@ -25,6 +25,7 @@ namespace {
 
 constexpr auto requestTimeout = 30s;
 constexpr int millisecondsToClose = 3000;  // the session client appears meanwhile
+constexpr size_t longestAnswer = 8192;     // in a form
 constexpr QSize windowSize(640, 500);
 constexpr QSize pictureSize(64, 64);
 
@@ -214,6 +215,7 @@ void CBMainWindow::offerMethods(const Behavior& behavior) {
     }
     if (!behavior.frontendSurveyFormDesc->empty()) {
         m_survey = new CFormMaker_Qt(*behavior.frontendSurveyFormDesc);
+        m_survey->setMaxValueLength(longestAnswer);
         m_pages->addWidget(m_survey);
         offer(GraphicsProvider::Icon::Survey, translated("&Describe Your Issue"),
               [this] { showPage(m_survey); });

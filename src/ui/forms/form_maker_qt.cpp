@@ -7,6 +7,7 @@
 #include <QImageReader>
 #include <QLabel>
 #include <QLineEdit>
+#include <QListWidget>
 #include <QPushButton>
 #include <QRadioButton>
 #include <QScrollArea>
@@ -184,6 +185,27 @@ Input makeDropDown(const FormFieldDef& field) {
             }};
 }
 
+Input makeListBox(const FormFieldDef& field) {
+    const bool isMultiple = field.displayType == FormDisplayType::MultiSelect;
+    auto* list = new QListWidget;
+    list->setSelectionMode(isMultiple ? QListWidget::ExtendedSelection
+                                      : QListWidget::SingleSelection);
+    for (const auto& option : field.selectableValues)
+        list->addItem(QString::fromStdString(option.label));
+    for (const size_t i : initialInput(field).chosen)
+        list->item(int(i))->setSelected(true);
+    const int rows = std::min(field.visibleRows, mostLines);
+    list->setFixedHeight(rows * std::max(list->sizeHintForRow(0), 1) + 8);
+    return {list, [list] {
+                FormInput input;
+                for (int i = 0; i < list->count(); ++i) {
+                    if (list->item(i)->isSelected())
+                        input.chosen.insert(size_t(i));
+                }
+                return input;
+            }};
+}
+
 // One button for each option.
 template <class Button>
 Input makeButtons(const std::vector<FormFieldDef::Option>& options,
@@ -245,10 +267,14 @@ Input makeInput(const FormFieldDef& field) {
         case FormDisplayType::Checkbox:
             return makeButtons<QCheckBox>({{field.label, "1"}}, initialInput(field).chosen);
         case FormDisplayType::Select:
+            if (field.visibleRows > 0)
+                return makeListBox(field);
             return field.radioButtons ? makeButtons<QRadioButton>(field.selectableValues,
                                                                   initialInput(field).chosen)
                                       : makeDropDown(field);
         case FormDisplayType::MultiSelect:
+            if (field.visibleRows > 0)
+                return makeListBox(field);
             return makeButtons<QCheckBox>(field.selectableValues, initialInput(field).chosen);
         case FormDisplayType::Button:
             return makeButton(field);
@@ -259,8 +285,9 @@ Input makeInput(const FormFieldDef& field) {
 
 }  // namespace
 
-CFormMaker_Qt::CFormMaker_Qt(std::string_view description, QWidget* parent)
+CFormMaker_Qt::CFormMaker_Qt(FormDesc description, QWidget* parent)
     : QWidget(parent),
+      AFormMaker(std::move(description)),
       m_legend(makeLabel(QString(requiredMark) + " - Required")),
       m_area(new QScrollArea) {
     m_legend->setAlignment(Qt::AlignRight);
@@ -282,14 +309,14 @@ CFormMaker_Qt::CFormMaker_Qt(std::string_view description, QWidget* parent)
     layout->addWidget(m_legend);
     layout->addWidget(m_area);
 
-    for (const FormFieldDef& field : parseFormDesc(description))
+    for (const FormFieldDef& field : form().elements)
         addRow(field);
     rows->addStretch(1);
 }
 
 void CFormMaker_Qt::addRow(const FormFieldDef& field) {
     const auto [input, read] = makeInput(field);
-    m_rows.push_back({field, read, input, nullptr});
+    m_rows.push_back({read, input, nullptr});
     auto* rows = static_cast<QVBoxLayout*>(m_area->widget()->layout());
     switch (field.displayType) {
         case FormDisplayType::Hidden:
@@ -300,19 +327,19 @@ void CFormMaker_Qt::addRow(const FormFieldDef& field) {
             return rows->addWidget(input, 0, Qt::AlignLeft);
         default:
             m_rows.back().error = makeErrorLabel();
-            return rows->addLayout(makeRow(m_rows.back()));
+            return rows->addLayout(makeRow(field, m_rows.back()));
     }
 }
 
-QLayout* CFormMaker_Qt::makeRow(const Row& row) {
-    const std::string& name = row.field.label;
-    const bool mustAnswer = isRequired(row.field);
+QLayout* CFormMaker_Qt::makeRow(const FormFieldDef& field, const Row& row) {
+    const std::string& name = field.label;
+    const bool mustAnswer = isRequired(field);
     m_legend->setVisible(mustAnswer || m_legend->isVisibleTo(this));
     row.input->setAccessibleName(
         QString::fromStdString(mustAnswer ? TR("%1$s, required", name) : name));
 
     // A check box has its text beside it, which leaves a place for the mark only.
-    const bool hasOwnText = row.field.displayType == FormDisplayType::Checkbox;
+    const bool hasOwnText = field.displayType == FormDisplayType::Checkbox;
     auto* label = makeLabel((hasOwnText ? QString() : asRichText(name)) +
                             (mustAnswer ? QString(" ") + requiredMark : QString()));
     if (hasOwnText)
@@ -345,10 +372,11 @@ QLayout* CFormMaker_Qt::makeRow(const Row& row) {
 void CFormMaker_Qt::focusFirstField() {
     const auto first = std::ranges::find_if(m_rows, [](const Row& row) { return row.input; });
     if (first != m_rows.end())
-        focus(*first);
+        focus(size_t(first - m_rows.begin()));
 }
 
-void CFormMaker_Qt::focus(const Row& row) {
+void CFormMaker_Qt::focus(size_t field) {
+    const Row& row = m_rows[field];
     row.input->setFocus(Qt::TabFocusReason);
     // Errors that have just appeared move what lies below them.
     QCoreApplication::sendPostedEvents(nullptr, QEvent::LayoutRequest);
@@ -357,30 +385,17 @@ void CFormMaker_Qt::focus(const Row& row) {
         m_area->ensureWidgetVisible(row.error);
 }
 
-bool CFormMaker_Qt::validate() {
-    const Row* first = nullptr;  // by its name, whatever its place
-    for (const Row& row : m_rows) {
-        const auto fault = findFault(row.field, row.read());
-        if (!row.error)
-            continue;
-        const std::string custom = unpack_ex_tr(row.field.customError);
-        const QString text = QString::fromStdString(!fault ? "" : custom.empty() ? *fault : custom);
-        row.error->setText(text);
-        row.error->setVisible(fault.has_value());
-        row.input->setAccessibleDescription(text);
-        if (fault && (!first || row.field.name < first->field.name))
-            first = &row;
-    }
-    if (first)
-        focus(*first);
-    return !first;
+void CFormMaker_Qt::showError(size_t field, const std::string& message) {
+    const auto& [read, input, error] = m_rows[field];
+    if (!error)
+        return;
+    const QString text = QString::fromStdString(message);
+    error->setText(text);
+    error->setVisible(!text.isEmpty());
+    input->setAccessibleDescription(text);
 }
 
-std::map<std::string, std::string> CFormMaker_Qt::getValues() const {
-    std::map<std::string, std::string> values;
-    for (const Row& row : m_rows) {
-        if (row.field.displayType != FormDisplayType::Label)
-            values[row.field.name] = answerOf(row.field, row.read()).value_or("");
-    }
-    return values;
+SecureBuffer CFormMaker_Qt::readPassword(size_t field) const {
+    QByteArray text = static_cast<QLineEdit*>(m_rows[field].input)->text().toUtf8();
+    return SecureBuffer::fromBytes(text.data(), size_t(text.size()));
 }

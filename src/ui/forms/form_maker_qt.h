@@ -2,43 +2,41 @@
 
 #include <QWidget>
 #include <functional>
-#include <map>
-#include <string>
 #include <string_view>
 #include <vector>
 
-#include "forms/form_answer.h"
+#include "forms/form_maker.h"
 
 class QLabel;
 class QScrollArea;
 
-// A form that the support team has designed, to be filled in.
-class CFormMaker_Qt : public QWidget {
+// A form as a widget.
+class CFormMaker_Qt : public QWidget, public AFormMaker {
 public:
+    explicit CFormMaker_Qt(FormDesc form, QWidget* parent = nullptr);
     // Fields that can't be used are left out, see forms/form_description.h.
-    explicit CFormMaker_Qt(std::string_view description, QWidget* parent = nullptr);
+    explicit CFormMaker_Qt(std::string_view description, QWidget* parent = nullptr)
+        : CFormMaker_Qt(parseFormDesc(description).value_or(FormDesc()), parent) {}
 
     void focusFirstField();
 
-    // Tells at each field what is wrong with it, and takes the user to one of them.
-    bool validate();
-
-    // The answers by the names of the fields.
-    std::map<std::string, std::string> getValues() const;
+protected:
+    FormInput read(size_t field) const override { return m_rows[field].read(); }
+    SecureBuffer readPassword(size_t field) const override;
+    void showError(size_t field, const std::string& text) override;
+    void focus(size_t field) override;
 
 private:
     struct Row {
-        FormFieldDef field;
         std::function<FormInput()> read;
         QWidget* input;  // none when the user doesn't see the field
         QLabel* error;   // none when nothing can be wrong
     };
 
     void addRow(const FormFieldDef& field);
-    QLayout* makeRow(const Row& row);
-    void focus(const Row& row);
+    QLayout* makeRow(const FormFieldDef& field, const Row& row);
 
     QLabel* m_legend;  // explains the mark of required fields
     QScrollArea* m_area;
-    std::vector<Row> m_rows;
+    std::vector<Row> m_rows;  // one for each field of the form
 };

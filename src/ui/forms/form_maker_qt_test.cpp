@@ -7,6 +7,7 @@
 #include <QComboBox>
 #include <QLabel>
 #include <QLineEdit>
+#include <QListWidget>
 #include <QPlainTextEdit>
 #include <QPushButton>
 #include <QRadioButton>
@@ -105,10 +106,32 @@ TEST_F(Forms, readEachKindOfField) {
     form.findChildren<QRadioButton*>().at(0)->click();
     form.findChild<QLineEdit*>()->setText("1234");
     EXPECT_TRUE(form.validate());
+    const auto passwords = form.getSecureValues();
+    ASSERT_EQ(passwords.size(), 1u);
+    EXPECT_EQ(SecureBuffer::ClearTextScope(passwords.at("pin")).bytes(), "1234");
     EXPECT_THAT(form.getValues(),
                 ElementsAre(Pair("box", "1"), Pair("button", "go"), Pair("hidden", "id"),
                             Pair("lines", "a\nb"), Pair("list", "b"),
                             Pair("pin", "000000000000000"), Pair("radio", "a")));
+}
+
+TEST_F(Forms, haveListBoxesWhereTheProgramWantsThem) {
+    FormDesc description = parseFormDesc(describeForm({{{"nm", "os"},
+                                                        {"dt", "7"},
+                                                        {"dv", "c;"},
+                                                        {"mxsv", "2"},
+                                                        {"svl", "Alpha;Beta;Gamma"},
+                                                        {"svv", "a;b;c"}}}))
+                               .value();
+    description.elements[0].visibleRows = 2;
+    CFormMaker_Qt form(description);
+    EXPECT_THAT(form.getValues(), ElementsAre(Pair("os", "c;")));
+    auto* list = form.findChild<QListWidget*>();
+    list->item(0)->setSelected(true);
+    EXPECT_TRUE(form.validate());
+    EXPECT_THAT(form.getValues(), ElementsAre(Pair("os", "a;c;")));
+    list->selectAll();
+    EXPECT_FALSE(form.validate());
 }
 
 TEST_F(Forms, leaveTheWheelToTheForm) {

@@ -7,6 +7,7 @@
 #include <QTimer>
 #include <chrono>
 
+#include "host/desktop/screen.h"
 #include "host/desktop/settings.h"
 #include "host/shell/shortcuts.h"
 #include "log/log.h"
@@ -22,9 +23,10 @@ namespace {
 
 // For whoever looks into the log for what he misses. The README tells more.
 void tellWhatTheDesktopLacks() {
-    if (qEnvironmentVariableIsSet("WAYLAND_DISPLAY"))
-        LOG(HARLEN_CLIENT, WARNING) << "This desktop runs on Wayland, which lets nobody see or "
-                                       "operate its screen. One on Xorg does.";
+    if (qEnvironmentVariableIsSet("WAYLAND_DISPLAY") && host::screen().probe().first)
+        LOG(HARLEN_CLIENT, WARNING) << "This desktop runs on Wayland and shows nobody its "
+                                       "screen. KDE does, GNOME with the package "
+                                       "libpipewire-0.3-0, and all do on Xorg.";
     if (!QSystemTrayIcon::isSystemTrayAvailable())
         LOG(HARLEN_CLIENT, WARNING) << "This desktop shows no icons of programs in its panel, so "
                                        "the user doesn't see the agent. On GNOME an extension "

@@ -1,0 +1,97 @@
+#include "host/desktop/session_bus.h"
+
+#include <string>
+
+namespace host {
+
+namespace {
+
+using nlohmann::json;
+
+json readValue(sd_bus_message* message, char type, const char* contents) {
+    union {
+        uint8_t byte;
+        int boolean;
+        int16_t i16;
+        uint16_t u16;
+        int32_t i32;
+        uint32_t u32;
+        int64_t i64;
+        uint64_t u64;
+        double number;
+        const char* text;
+    } value = {};
+    if (contents) {
+        sd_bus_message_enter_container(message, type, contents);
+        json values = readValues(message);
+        sd_bus_message_exit_container(message);
+        return type == SD_BUS_TYPE_VARIANT && !values.empty() ? values.front() : values;
+    }
+    sd_bus_message_read_basic(message, type, &value);
+    switch (type) {
+        case SD_BUS_TYPE_BYTE:
+            return value.byte;
+        case SD_BUS_TYPE_BOOLEAN:
+            return bool(value.boolean);
+        case SD_BUS_TYPE_INT16:
+            return value.i16;
+        case SD_BUS_TYPE_UINT16:
+            return value.u16;
+        case SD_BUS_TYPE_INT32:
+            return value.i32;
+        case SD_BUS_TYPE_UINT32:
+            return value.u32;
+        case SD_BUS_TYPE_INT64:
+            return value.i64;
+        case SD_BUS_TYPE_UINT64:
+            return value.u64;
+        case SD_BUS_TYPE_DOUBLE:
+            return value.number;
+        case SD_BUS_TYPE_STRING:
+        case SD_BUS_TYPE_OBJECT_PATH:
+        case SD_BUS_TYPE_SIGNATURE:
+            return value.text ? value.text : "";
+        default:
+            return nullptr;
+    }
+}
+
+}  // namespace
+
+json readValues(sd_bus_message* message) {
+    json values = json::array();
+    char type;
+    const char* contents;
+    while (sd_bus_message_peek_type(message, &type, &contents) > 0)
+        values.push_back(readValue(message, type, contents));
+    return values;
+}
+
+json property(const json& dictionary, std::string_view name) {
+    for (const json& entry : dictionary) {
+        if (entry.at(0) == name)
+            return entry.at(1);
+    }
+    return nullptr;
+}
+
+SessionBus::SessionBus() : m_bus(nullptr, sd_bus_close_unref) {
+    sd_bus* opened = nullptr;
+    if (sd_bus_open_user(&opened) < 0)
+        return;
+    m_bus.reset(opened);
+    sd_bus_set_method_call_timeout(opened, 2'000'000);
+}
+
+Result<json> SessionBus::take(sd_bus_message* answer, sd_bus_error& error) {
+    const std::unique_ptr<sd_bus_message, decltype(&sd_bus_message_unref)> owner(
+        answer, sd_bus_message_unref);
+    const bool isMissing = !answer && (!sd_bus_error_is_set(&error) ||
+                                       sd_bus_error_has_name(&error, SD_BUS_ERROR_SERVICE_UNKNOWN));
+    sd_bus_error_free(&error);
+    if (!answer)
+        return Failure{isMissing ? Error::NotFound : Error::NotAllowed};
+    return readValues(answer);
+}
+
+}  // namespace host
