@@ -20,7 +20,8 @@ from pathlib import Path
 from shutil import copy
 from urllib.parse import quote
 
-from installed import PROMPT, SOURCE, Appliance, Failure, Machine, run, running, say, wait_for
+from installed import (PROMPT, SOURCE, Appliance, Failure, Machine, desktop, run, running, say,
+                       wait_for)
 
 RELEASES = ["bookworm", "trixie"]
 PACKAGES = ["systemd", "systemd-sysv", "dbus", "sudo"]  # for the machine itself
@@ -112,10 +113,9 @@ def open_link(container, machine, appliance):
     entry = container.run("cat /usr/share/applications/harlen-url-harlen-example.desktop")
     program = re.search("Exec=(.*) %u", entry)[1]
     start = quote("session 4711, which begins with a link")
-    with socket.socket(socket.AF_UNIX) as desktop:
-        desktop.bind("\0/tmp/.X11-unix/X4711")  # which the container shares, like the network
-        desktop.listen()
-        container.run(f"DISPLAY=:4711 {program} 'harlen-example:?supportSessionStartInfo={start}'")
+    with desktop() as display:  # the container shares it, like the network
+        container.run(f"DISPLAY={display} {program} "
+                      f"'harlen-example:?supportSessionStartInfo={start}'")
     wait_for("the session", lambda: "4711" in container.run("cat /root/invitation || :"))
     container.run("rm /root/invitation")
 
