@@ -61,15 +61,15 @@ Instance::Instance(const std::string& endpoint, AConfigDB& settings, AConfigDB& 
       m_proxyPrompt(kind == Kind::Combined ? std::make_optional<ProxiedProxyGUIClient>(m_server)
                                            : std::nullopt),
       m_factory(proxySettings, m_proxyPrompt ? &*m_proxyPrompt : nullptr, 's'),
-      m_application(settings, m_factory),
+      m_application(m_context, settings, m_factory),
       m_agent(m_context, m_factory, settings) {
     TRACE(HARLEN_CLIENT, DBG1, "dharl::Instance::runService_p");
-    m_application.nls.handleArguments();
+    m_application.handleCommandLine();
     transferDeployTimeInfo(m_agent.settings(), m_factory);
     loadLanguage();
     if (getProductType() == ProductType::Tolvane)
         m_callbackButton.emplace(m_agent.logic(), m_agent.logic().session().events(),
-                                 m_agent.sessionClient(), m_application.nls, m_server);
+                                 m_agent.sessionClient(), m_application.nls(), m_server);
     connectSignals();
     listen(endpoint);
     m_agent.ready();
@@ -79,9 +79,9 @@ Instance::Instance(const std::string& endpoint, AConfigDB& settings, AConfigDB& 
 
 // An agent that has no key yet speaks the language of its system.
 void Instance::loadLanguage() {
-    const std::string code = m_application.nls.localeCode(false);
+    const std::string code = m_application.nls().localeCode(false);
     const std::string key = code.empty() ? m_agent.settings().authKey() : "";
-    if (!m_application.nls.loadGlobalRDF(code, key, false))
+    if (!m_application.nls().loadGlobalRDF(code, key, false))
         LOG(HARLEN_CLIENT, ERROR) << "fetchAndLoadRDF failed -- could not fetch or load";
 }
 
@@ -95,10 +95,10 @@ void Instance::connectSignals() {
         if (change.newValue == HarlenClientState::Uninstalled)
             onUninstalled(change.newText);
         else if (change.valueChanged && change.newValue == HarlenClientState::Connected)
-            m_application.nls.askForChoice(m_agent.settings().authKey());
+            m_application.nls().askForChoice(m_agent.settings().authKey());
     });
 
-    onQueue(m_application.nls.eventLoaded, [this] { m_agent.speak(); });
+    onQueue(m_application.nls().eventLoaded, [this] { m_agent.speak(); });
 
     m_agent.sessionClient().eventLaunchWQC.connect(
         &m_slots, [](auto& program, auto& startInfo, auto& desktop) {
@@ -115,9 +115,9 @@ void Instance::listen(const std::string& endpoint) {
     m_offer.function(names::indicateFarewell, [this] { onFarewell(); });
     m_offer.function(names::language, [this] {
         const std::string code = currentTranslator().localeCode();
-        return std::pair(code, m_application.nls.lastDownloadedRDFFilename(code));
+        return std::pair(code, m_application.nls().lastDownloadedRDFFilename(code));
     });
-    m_offer.event(names::languageChanged, m_application.nls.eventLoaded);
+    m_offer.event(names::languageChanged, m_application.nls().eventLoaded);
     m_server.transport().eventVerifyStream.connect(&m_slots, checkPeer);
     m_server.transport().listen(
         endpoint, m_kind == Kind::Service ? FilePerms(servicePerms) : FilePerms::ownerOnly());

@@ -71,14 +71,13 @@ void killImageProcesses(const CCmdLineArgs& arguments) {
     exit(0);
 }
 
-void loadSite() {
+void loadSite(const std::string& file) {
     try {
-        loadSiteSettings(CEnvironment::GetExeDir() / "server.lic");
+        loadSiteSettings(CEnvironment::GetExeDir() / file);
     } catch (const std::exception& error) {
         std::cerr << error.what() << std::endl;
         exit(-1);
     }
-    signals::detail::check_emit_thread = getSiteSetting("QA") == "1";
 }
 
 // The user's processes speak the language that was installed with them, others until they have
@@ -100,20 +99,34 @@ void preloadLanguage() {
 
 }  // namespace
 
-void startUp(const CCmdLineArgs& arguments) {
-    previousHandler = std::set_terminate(onTerminate);
+void startUp(const CCmdLineArgs& arguments, const StartUpOptions& options) {
+    static bool hasStarted = false;
+    if (std::exchange(hasStarted, true))
+        return;
+    if (options.installTerminateHandler)
+        previousHandler = std::set_terminate(onTerminate);
     tavloInitialize();
     dato::contrib::TavloLogStream::install();
     killImageProcesses(arguments);
     if (arguments.find("-test") >= 0 || arguments.find("--test") >= 0)
         exit(0);
-    loadSite();
-    setUpLog();
-    logStart(arguments);
+    if (!options.siteFileName.empty())
+        loadSite(options.siteFileName);
+    signals::detail::check_emit_thread = getSiteSetting("QA") == "1";
+    if (options.setUpLogging) {
+        setUpLog();
+        if (options.logBanner)
+            logStart(arguments);
+    }
     AServiceWin32::init(arguments);
-    preloadLanguage();
-    LOG(NONE, DBG1) << "Enabling crashdumps";
-    initializeCrashDumps(arguments);
+    if (options.enableNls)
+        preloadLanguage();
+    if (options.enableCrashDumps) {
+        LOG(NONE, DBG1) << "Enabling crashdumps";
+        LOG(NONE, DBG1) << "Creating crashdump handler";
+        LOG(NONE, DBG1) << "Initializing crashdump handler";
+        initializeCrashDumps(arguments, options.crashReport);
+    }
     LOG(NONE, INFO) << "Executing main hook";
     generalExecMain();
     if (arguments.find("--test-crash") >= 0)

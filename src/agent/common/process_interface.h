@@ -26,6 +26,9 @@ public:
     virtual CFennorConnectionFactory& connectionFactory() = 0;
     virtual ev::ContextInterface& eventContext() = 0;  // of the service queue
 
+    // Whether the agent leaves its connection and its removal to this process.
+    virtual bool skipsUserHousekeeping() const { return false; }
+
     // Whether somebody else keeps the agent running and up to date.
     virtual bool isDrone() const = 0;
     virtual void updateHandedToDroneManager() = 0;

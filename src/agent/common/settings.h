@@ -83,6 +83,13 @@ public:
     HARLEN_SETTING(bool, isService, setIsService, "is_service")
     HARLEN_SETTING(bool, unharlOnAuthFailure, setUnharlOnAuthFailure, "setup:unharl_on_auth_failure")
     HARLEN_SETTING(bool, reconnectNow, setReconnectNow, "reconnect_now")
+
+    // For whoever manages a drone: what it is to do, and the installer for that.
+    HARLEN_SETTING(int, dmsCommand, setDmsCommand, "dms_command")
+    HARLEN_SETTING(std::string, dmsAutoUpdateVersion, setDmsAutoUpdateVersion, "dms_auto_update_version")
+    HARLEN_SETTING(std::string, dmsAutoUpdateFilename, setDmsAutoUpdateFilename, "dms_auto_update_filename")
+    HARLEN_SETTING(std::string, dmsAutoUpdateParameters, setDmsAutoUpdateParameters, "dms_auto_update_parameters")  // an escaped list
+    HARLEN_SETTING(int, dmsAutoUpdateExecuteBehavior, setDmsAutoUpdateExecuteBehavior, "dms_auto_update_execute_behavior")
     // clang-format on
 
     // A stored number that is no connection type means Active.

@@ -5,6 +5,7 @@
 #include "nls/text.h"
 #include "platform/environment.h"
 #include "state/state_adapter.h"
+#include "state/state_constant.h"
 
 using harlen::guarded;
 
@@ -64,6 +65,7 @@ void HarlenClientDirect::ready() {
     speak();
     m_enableAction.isRunning().eventValueChanged.connect(&m_slots, [this] { describe(); });
     m_state.eventValueChanged.connect(&m_slots, [this] { describe(); });
+    m_passiveAvailable.eventChanged.connect(&m_slots, [this] { describe(); });
     m_connectionType.eventValueChanged.connect(&m_slots, [this] {
         label();
         describe();
@@ -95,6 +97,8 @@ void HarlenClientDirect::housekeeping() {
 void HarlenClientDirect::refresh(const harlen::HarlenClientSettings& now) {
     m_enableAction.setAvailability(
         m_logic.isEnableActionAvailable(now) ? Availability::Enabled : Availability::Hidden, {});
+    m_uninstallAction.setAvailability(
+        m_logic.isUninstallActionAvailable(now) ? Availability::Enabled : Availability::Hidden, {});
     if (m_logic.isEnabled())
         m_enableAction.markRunning();
     m_connectionType.set(now.connectionType());
@@ -130,7 +134,10 @@ void HarlenClientDirect::describe() {
         if (!m_enableAction.isRunning().getValue())
             return TR("#COMPANY #HARLEN_CLIENT is currently disabled for \n%1$s.", host);
         if (m_connectionType.getValue() == HarlenClientConnectionType::Passive)
-            return TR("#COMPANY #HARLEN_CLIENT available for \n%1$s", host);
+            return m_passiveAvailable.getValue()
+                       ? TR("#COMPANY #HARLEN_CLIENT available for \n%1$s", host)
+                       : TR("#COMPANY #HARLEN_CLIENT unavailable for \n%1$s", host) + "\n" +
+                             m_passiveAvailable.getValueText();
         switch (m_state.getValue()) {
             case HarlenClientState::Disconnected:
                 return TR("#COMPANY #HARLEN_CLIENT disconnected from \n%1$s", host);
@@ -229,8 +236,14 @@ void HarlenClientDirect::DetectProxyAction::start() {
 // Uninstall
 
 HarlenClientDirect::UninstallAction::UninstallAction(HarlenClientDirect& agent) : m_agent(agent) {
-    // Users aren't offered it. The program itself starts it when it is removed from the machine.
     setAvailability(Availability::Hidden, {});
+    offerIn(*this, agent.m_state, {HarlenClientState::Connected, HarlenClientState::Disconnected},
+            Availability::Disabled);
+    // Users aren't offered it at all. The program itself starts it when it is removed from the
+    // machine.
+    availability().addChild(std::make_unique<StateAdapter<bool, Availability>>(
+        &constantState(false), Availability::Hidden,
+        [](bool isOffered) { return isOffered ? Availability::Enabled : Availability::Hidden; }));
 }
 
 void HarlenClientDirect::UninstallAction::start(bool force) {

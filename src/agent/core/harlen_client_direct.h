@@ -7,7 +7,7 @@
 #include "agent/core/logic.h"
 #include "agent/jobs/endpoint_jobs.h"
 #include "agent/support/session_client.h"
-#include "state/state_constant.h"
+#include "state/state_simple.h"
 
 // The agent itself, in the service: its logic, with the states and actions by which others see and
 // operate it, and what the logic asks of the process.
@@ -35,6 +35,10 @@ public:
     harlen::SessionClient& sessionClient() { return m_sessionClient; }
 
     void ready() override;
+    // Whether a passive agent can check in, or why not.
+    void setPassiveAvailable(bool isAvailable, const std::string& reason = {}) {
+        m_passiveAvailable.set(isAvailable, reason);
+    }
     // Tells about it anew, when the process has begun to speak another language.
     void speak();
 
@@ -131,7 +135,7 @@ private:
 
     StateSimple<HarlenClientState> m_state{"hc-state"};
     StateSimple<HarlenClientConnectionType> m_connectionType{"hc-connectionType"};
-    const StateConstant<bool> m_passiveAvailable{true, "hc-passiveAvailable"};
+    StateSimple<bool> m_passiveAvailable{"hc-passiveAvailable", true};
     StateSimple<std::string> m_description{"hc-description"};
     StateSimple<bool> m_notificationEnabled{"hc-vorlaNotificationEnabled", true};
     StateSimple<bool> m_authorizationEnabled{"hc-vorlaAuthorizationEnabled", true};

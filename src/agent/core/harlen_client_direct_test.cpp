@@ -107,6 +107,16 @@ TEST_F(Agent, forgetsTheStateOfAProcessThatWasKilled) {
     EXPECT_EQ(m_settings.state(), "disconnected");
 }
 
+TEST_F(Agent, saysWhyItCannotCheckIn) {
+    startIdle();
+    for (const std::string reason : {"one reason", "another"}) {
+        onQueue([&] { m_agent->setPassiveAvailable(false, reason); });
+        EXPECT_THAT(m_process.next(), EndsWith("unavailable for \nhelp.example\n" + reason));
+    }
+    onQueue([&] { m_agent->setPassiveAvailable(true); });
+    EXPECT_THAT(m_process.next(), EndsWith(" available for \nhelp.example"));
+}
+
 TEST_F(Agent, checksInOnRequest) {
     m_appliance.on(
         "thinHarlenAuthenticate",

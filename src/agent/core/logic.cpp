@@ -100,11 +100,17 @@ bool HarlenClientLogic::isEnableActionAvailable(const HarlenClientSettings& sett
     return !settings.restrictVorlaUninstall() && getProductType() != ProductType::Zask;
 }
 
+bool HarlenClientLogic::isUninstallActionAvailable(const HarlenClientSettings& settings) {
+    return !settings.restrictVorlaUninstall();
+}
+
 // Housekeeping
 
 void HarlenClientLogic::housekeeping(const HarlenClientSettings& now) {
     if (!std::exchange(m_hasSystemId, true))
         makeSystemId();
+    if (m_process.skipsUserHousekeeping())
+        return;
     guarded([&] {
         TRACE(HARLEN_CLIENT, DBG1, "harlen::HarlenClientLogic::housekeeping_droneOrUser");
         m_session.start();

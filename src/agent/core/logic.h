@@ -52,6 +52,7 @@ public:
     void setEnabled();
     void setDisabled();
     static bool isEnableActionAvailable(const HarlenClientSettings& settings);
+    static bool isUninstallActionAvailable(const HarlenClientSettings& settings);
 
     // For a passive agent. The process hears how it ended.
     void checkIn();

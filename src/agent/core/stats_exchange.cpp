@@ -38,6 +38,8 @@ StatsExchange::StatsExchange(HarlenClientLogic& logic)
 
 void StatsExchange::request(const StatsSelection& wanted) {
     m_requested = wanted;
+    if (eventConsoleStatsRequested.connectionCount() == 0)
+        return send(wanted);
     if (!std::exchange(m_isAnswerDue, true)) {
         m_requestTime = clocks::monotonicMilliseconds();
         getCpuLoad(m_sampler);
@@ -114,11 +116,19 @@ void StatsExchange::answer() {
 }
 
 void StatsExchange::sendAll() {
-    TRACE(HARLEN_CLIENT, DBG1, "harlen::HarlenClientLogic::sendStats");
     StatsSelection all;
     all.setAll();
     all.subtract(consoleOnly());  // the service would name its own user
-    const StatsSelection written = collect(m_sent, all);
+    send(all);
+}
+
+void StatsExchange::send(const StatsSelection& wanted) {
+    TRACE(HARLEN_CLIENT, DBG1, "harlen::HarlenClientLogic::sendStats");
+    if (!m_logic.isConnected()) {
+        LOG(HARLEN_CLIENT, WARNING) << "Not sending stats since we are not connected.";
+        return;
+    }
+    const StatsSelection written = collect(m_sent, wanted);
     m_logic.session().uploadStats(m_sent, written);
 }
 

@@ -16,7 +16,8 @@ class HarlenClientLogic;
 // Some of it can only be seen in the session of the user at the console. So a request goes on to
 // the processes there, and is answered with what the first of them submits or, when none does,
 // after ten seconds without it. But not within the first second, for which the CPU load is
-// measured; so nobody keeps the service busy by asking again and again.
+// measured; so nobody keeps the service busy by asking again and again. When nobody has connected
+// to hear of requests, this process sees to all of it itself, at once.
 class StatsExchange {
 public:
     using StatsSelection = HarlenClientEvents::StatsSelection;
@@ -39,6 +40,7 @@ public:
     signals::signal<StatsSelection> eventConsoleStatsRequested;
 
 private:
+    void send(const StatsSelection& wanted);
     void askConsole();
     void answer();
     // Returns what it has written, which may be more than is wanted.

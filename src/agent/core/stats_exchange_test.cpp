@@ -20,6 +20,7 @@ protected:
                        {"send thinHarlenAuthenticateSuccess key= updateToken=TOKEN"});
         onQueue([this] {
             m_logic.emplace(m_process, m_process.settings());
+            m_logic->stats().eventConsoleStatsRequested.connect(&m_console, [] {});
             m_logic->housekeeping(m_process.settings());
         });
         while (m_process.next() != "onConnectionStateChanged connected") {
@@ -33,7 +34,7 @@ protected:
         m_process.eventContext().getCallDelegator().defer(std::move(run));
         m_process.eventContext().settle();
     }
-    // With nobody at the console.
+    // With nobody who answers at the console.
     template <class Attribute>
     void ask(std::chrono::seconds thenWait) {
         StatsExchange::StatsSelection wanted;
@@ -50,6 +51,7 @@ protected:
     peers::Appliance m_appliance{m_machine, m_site};
     harlen::TestAgent m_process{m_machine};
     std::optional<harlen::HarlenClientLogic> m_logic;
+    signals::has_slots m_console;
 };
 
 TEST_F(Statistics, tellWhatWasClearedWhileNobodyAsked) {
@@ -61,6 +63,19 @@ TEST_F(Statistics, tellWhatWasClearedWhileNobodyAsked) {
     EXPECT_EQ(answer(), nlohmann::json({{"computerName", "PC7"}}));
     ask<HarlenClient::i_disk>(10s);
     EXPECT_EQ(answer(), nlohmann::json({{"disk", nlohmann::json::object()}}));
+}
+
+TEST_F(Statistics, comeAtOnceFromAProcessThatHasNoOtherAtTheConsole) {
+    m_machine.set({{"computerName", "PC7"}});
+    m_console.disconnect_all();
+    StatsExchange::StatsSelection wanted;
+    wanted.set(HarlenClient::i_computerName::ordinal);
+    wanted.set(HarlenClient::i_consoleUser::ordinal);
+    onQueue([&] { m_logic->stats().request(wanted); });
+    const auto told = answer();
+    EXPECT_EQ(told["computerName"], "PC7");
+    EXPECT_NE(told["consoleUser"], "");
+    EXPECT_FALSE(told.contains("operatingSystem"));
 }
 
 TEST_F(Statistics, comeHoweverOftenTheyAreAskedFor) {

@@ -19,12 +19,11 @@ struct Table {
     std::string_view structures;
 };
 
-std::optional<Table> parseTable(std::string_view raw) {
+std::optional<Table> parseTable(std::string_view raw, int highestVersion) {
     constexpr size_t headSize = 8;
     if (raw.size() < headSize)
         return std::nullopt;
-    // Whatever comes after 3.0 only adds to it.
-    const int version = std::min(uint8_t(raw[1]) << 8 | uint8_t(raw[2]), 0x300);
+    const int version = std::min(uint8_t(raw[1]) << 8 | uint8_t(raw[2]), highestVersion);
     if (version != 0x300 && (version < 0x200 || version > 0x208))
         return std::nullopt;
     const auto* size = reinterpret_cast<const unsigned char*>(raw.data() + 4);
@@ -64,13 +63,13 @@ bool isUsed(const CGuid& uuid) {
 
 }  // namespace
 
-std::string getSmbiosSystemUuid() {
+std::string getSmbiosSystemUuid(int highestVersion) {
     const auto raw = host::smbiosTable();
     if (!raw) {
         LOG(UTIL, WARNING) << "failed to fetch DMI/SMBIOS data";
         return {};
     }
-    const auto table = parseTable(*raw);
+    const auto table = parseTable(*raw, highestVersion);
     if (!table) {
         LOG(UTIL, WARNING) << "failed to parse DMI/SMBIOS data";
         return {};

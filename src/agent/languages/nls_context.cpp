@@ -39,9 +39,9 @@ constexpr auto success = "0 Successful";
 constexpr auto longestTransfer = 2min;
 constexpr size_t largestPack = 16 << 20;
 
-CHTTPRequest requestFor(const std::string& page) {
+CHTTPRequest requestFor(const std::string& page, const std::string& application) {
     CHTTPRequest request(getSiteSetting("WWWHOST"), CHTTPRequest::Get10, page);
-    request.setParameter("comp", "harl");
+    request.setParameter("comp", application);
     return request;
 }
 
@@ -95,9 +95,9 @@ Pack downloadRDF(CHTTPRequest& request, CTCPSocket& socket, AConfigDB& settings)
 
 }  // namespace
 
-void NLSContext::handleArguments(const CCmdLineArgs& arguments) {
-    if (arguments.find("--getlocalelist") < 0)
-        return;
+bool NLSContext::handleArgument(std::string_view argument) {
+    if (argument != "--getlocalelist")
+        return false;
     fetchLocaleList(true);
     throw ev::ExitException(0, {});
 }
@@ -127,7 +127,8 @@ std::vector<std::string> NLSContext::downloadLocaleList() {
     if (!socket)
         throw std::runtime_error("no connection");
     const SocketWatch watch({longestTransfer});
-    CHTTPResponse response = requestFor("/get_locale_list").beginResponse(*socket, {});
+    CHTTPResponse response =
+        requestFor("/get_locale_list", m_application).beginResponse(*socket, {});
     response.readCheck(success);
     std::vector<std::string> list;
     for (auto& [number, locale] : response.readMap())
@@ -197,7 +198,7 @@ std::string NLSContext::fetchRDF(const std::string& localeCode, const std::strin
     }
 
     try {
-        CHTTPRequest request = requestFor("/get_rdf");
+        CHTTPRequest request = requestFor("/get_rdf", m_application);
         if (localeCode.empty())
             request.setParameter("gskey", gskey);
         else

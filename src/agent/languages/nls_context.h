@@ -6,7 +6,6 @@
 
 #include "config/config_db.h"
 #include "net/fennor_connection_factory.h"
-#include "platform/command_line_args.h"
 #include "runtime/signals.h"
 #include "runtime/worker.h"
 
@@ -18,13 +17,14 @@
 // on with what is there. A language is a code such as "en-us", one of a system "en_US.UTF-8".
 class NLSContext {
 public:
-    // Both have to outlive it.
-    NLSContext(AConfigDB& settings, CFennorConnectionFactory& factory)
-        : m_settings(settings), m_factory(factory) {}
+    // Settings and factory have to outlive it. The appliance offers packs by application.
+    NLSContext(AConfigDB& settings, CFennorConnectionFactory& factory,
+               std::string application = "harl")
+        : m_settings(settings), m_factory(factory), m_application(std::move(application)) {}
 
     // Throws an ev::ExitException when the process was only started to ask which languages there
-    // are, and has done so.
-    void handleArguments(const CCmdLineArgs& arguments = CCmdLineArgs::current());
+    // are, and has done so. False: the argument has another meaning.
+    bool handleArgument(std::string_view argument);
 
     struct LocaleInfo {
         std::string code;
@@ -70,5 +70,6 @@ private:
 
     AConfigDB& m_settings;
     CFennorConnectionFactory& m_factory;
+    const std::string m_application;
     Worker m_loading{"language"};  // last
 };

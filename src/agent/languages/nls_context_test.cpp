@@ -111,14 +111,14 @@ TEST_F(Languages, areAskedForOncePerBuildAndOnRequest) {
     m_appliance.on("/get_locale_list", page("1 Failure"));
     EXPECT_EQ(m_nls.localeCode(true), "de-de");
 
-    m_nls.handleArguments({"agent", "--getlocalelists"});
+    EXPECT_FALSE(m_nls.handleArgument("--getlocalelists"));
     m_appliance.on("/get_locale_list", page("0 Successful\n0=locale_code\\=it-it\\;preferred\\=1"));
-    EXPECT_THROW(m_nls.handleArguments({"agent", "--getlocalelist"}), ev::ExitException);
+    EXPECT_THROW(m_nls.handleArgument("--getlocalelist"), ev::ExitException);
     EXPECT_EQ(m_nls.localeCode(true), "it-it");
 
     // Without an answer the old list stays.
     m_appliance.on("/get_locale_list", page("1 Failure"));
-    EXPECT_THROW(m_nls.handleArguments({"agent", "--getlocalelist"}), ev::ExitException);
+    EXPECT_THROW(m_nls.handleArgument("--getlocalelist"), ev::ExitException);
     EXPECT_EQ(m_nls.localeCode(true), "it-it");
 }
 

@@ -32,12 +32,12 @@ void HarlenClientAutoUpdaterClient::executeUpdateFile(const FennorVersion& versi
         return;
     }
     LOG(HARLEN_CLIENT, INFO) << "telling drone manager to execute the auto-update file";
-    settings().setInt("dms_command", 2);
-    settings().setValue("dms_auto_update_version", version.toString());
-    settings().setValue("dms_auto_update_filename", installer.file.path());
-    settings().setValue("dms_auto_update_parameters", escapedVectorToText(installer.arguments));
-    settings().setValue("dms_auto_update_execute_behavior",
-                        std::to_string(int64_t(installer.behavior)));
+    HarlenClientSettings& agent = m_logic.settings();
+    agent.setDmsCommand(2);
+    agent.setDmsAutoUpdateVersion(version.toString());
+    agent.setDmsAutoUpdateFilename(installer.file.path());
+    agent.setDmsAutoUpdateParameters(escapedVectorToText(installer.arguments));
+    agent.setDmsAutoUpdateExecuteBehavior(int(installer.behavior));
     installer.file.removeOnDestroy(false);
     m_logic.processInterface().updateHandedToDroneManager();
     terminateProcess();

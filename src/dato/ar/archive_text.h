@@ -17,7 +17,13 @@ std::string archiveToString(const Values&... values) {
     return text;
 }
 
-// Also takes "6" with the archive in Base64 behind it. Throws UnarchiveError.
+// For places where only plain letters pass.
+template <class... Values>
+std::string archiveToBase64(const Values&... values) {
+    return "6" + base64Encode(archiveToString(values...));
+}
+
+// Takes either form. Throws UnarchiveError.
 template <class T>
 T unarchiveFromString(std::string_view text) {
     const std::string archive =

@@ -6,6 +6,7 @@
 // Whoever has started this program ends it when that takes too long. What it takes is given back
 // by the system.
 
+#include <dlfcn.h>
 #include <fcntl.h>
 #include <krb5.h>
 #include <ldap.h>
@@ -34,6 +35,37 @@ using nlohmann::json;
 struct Refusal {
     ErrorCode code;
 };
+
+// Each Debian has its own name for the LDAP library, and none has that of the last one. What is
+// used here is the same in all.
+void* inLibrary(const char* name) {
+    static void* const library = [] {
+        void* const newer = dlopen("libldap.so.2", RTLD_NOW);
+        return newer ? newer : dlopen("libldap-2.5.so.0", RTLD_NOW);
+    }();
+    void* const found = library ? dlsym(library, name) : nullptr;
+    if (!found)
+        _exit(1);
+    return found;
+}
+
+#define FROM_LIBRARY(name) auto& name = *reinterpret_cast<decltype(&::name)>(inLibrary(#name))
+FROM_LIBRARY(ber_pvt_opt_on);  // LDAP_OPT_ON
+FROM_LIBRARY(ldap_count_values_len);
+FROM_LIBRARY(ldap_domain2hostlist);
+FROM_LIBRARY(ldap_first_attribute);
+FROM_LIBRARY(ldap_first_entry);
+FROM_LIBRARY(ldap_get_dn);
+FROM_LIBRARY(ldap_get_option);
+FROM_LIBRARY(ldap_get_values_len);
+FROM_LIBRARY(ldap_initialize);
+FROM_LIBRARY(ldap_modify_ext_s);
+FROM_LIBRARY(ldap_next_attribute);
+FROM_LIBRARY(ldap_next_entry);
+FROM_LIBRARY(ldap_sasl_interactive_bind_s);
+FROM_LIBRARY(ldap_search_ext_s);
+FROM_LIBRARY(ldap_set_option);
+#undef FROM_LIBRARY
 
 // The machine's account in the domain, and tickets for it or for somebody else.
 class Kerberos {

@@ -123,7 +123,7 @@ TEST_F(Domain, isAskedForItsAccounts) {
     EXPECT_EQ((*user)->setPassword(u"n\u00E9w!Secret", wait), Error::None);
     EXPECT_TRUE(open({u"alice", u"n\u00E9w!Secret"}));
     for (int i = 0; i < 2; ++i)
-        EXPECT_EQ(open({u"alice", u"0ld!secret"}).code(), host::asResult(Error::NotAllowed));
+        EXPECT_EQ(open({u"alice", u"Wr0ng!secret"}).code(), host::asResult(Error::NotAllowed));
     user = host::openUser("LDAP://" + std::string(alice), nullptr, wait);
     ASSERT_TRUE(*(*user)->isLocked());
     (*user)->setProperty("userAccountControl", std::to_string(host::NormalAccount));

@@ -90,7 +90,8 @@ public:
                                                                 GraphicsDevice& device) = 0;
 };
 
-// That of the X server which DISPLAY names, or of the desktop on Wayland. It asks for nothing before it is used.
+// That of the X server which DISPLAY names, or of the desktop on Wayland. It asks for nothing
+// before it is used.
 std::shared_ptr<Duplication> makeDuplication();
 
 }  // namespace host

@@ -8,9 +8,6 @@ namespace {
 
 using nlohmann::json;
 
-json readValues(sd_bus_message* message);
-
-// Structures and dictionaries become arrays, and a variant what it holds.
 json readValue(sd_bus_message* message, char type, const char* contents) {
     union {
         uint8_t byte;
@@ -59,6 +56,8 @@ json readValue(sd_bus_message* message, char type, const char* contents) {
     }
 }
 
+}  // namespace
+
 json readValues(sd_bus_message* message) {
     json values = json::array();
     char type;
@@ -67,8 +66,6 @@ json readValues(sd_bus_message* message) {
         values.push_back(readValue(message, type, contents));
     return values;
 }
-
-}  // namespace
 
 SessionBus::SessionBus() : m_bus(nullptr, sd_bus_close_unref) {
     sd_bus* opened = nullptr;

@@ -10,6 +10,9 @@
 
 namespace host {
 
+// Structures and dictionaries become arrays, and a variant what it holds.
+nlohmann::json readValues(sd_bus_message* message);
+
 // The way to the services that the user's desktop offers to his programs. One thread at a time may
 // use it, and a service that doesn't answer fails after two seconds.
 class SessionBus {

@@ -1,3 +1,4 @@
+#include <dlfcn.h>
 #include <xcb/xtest.h>
 
 #include <algorithm>
@@ -8,6 +9,7 @@
 #include <thread>
 #include <vector>
 
+#include "host/desktop/gnome_control.h"
 #include "host/desktop/input.h"
 #include "host/desktop/x11.h"
 
@@ -63,6 +65,18 @@ char16_t characterOf(xcb_keysym_t symbol) {
     const bool isLatin = (symbol >= ' ' && symbol < 0x7F) || (symbol >= 0xA0 && symbol <= 0xFF);
     const bool isUnicode = symbol >= unicodeSymbol && symbol <= (unicodeSymbol | 0xFFFF);
     return isLatin || isUnicode ? char16_t(symbol) : 0;
+}
+
+// Layouts name characters beyond Latin-1 as they did before Unicode, where they had a name. Who has
+// a desktop on Wayland has the library that knows those.
+xcb_keysym_t symbolOfCharacter(uint32_t character) {
+    using Find = uint32_t(uint32_t);
+    static void* const library = dlopen("libxkbcommon.so.0", RTLD_NOW | RTLD_LOCAL);
+    static auto* const find =
+        reinterpret_cast<Find*>(library ? dlsym(library, "xkb_utf32_to_keysym") : nullptr);
+    if (find)
+        return find(character);
+    return character <= 0xFF ? character : unicodeSymbol | character;
 }
 
 // A key that no keyboard has, for a symbol that no key has.
@@ -176,11 +190,17 @@ public:
     uint8_t scanCodeOf(int key, uint16_t layout) override;
 
 private:
-    void press(const KeyInput& input);  // or release
-    void type(char16_t character);
-    void fake(uint8_t type, uint8_t code) {
+    // What a keyboard for another desktop than the server's does otherwise: the server knows the
+    // keys there, but not what happens to them.
+    virtual void fake(uint8_t type, uint8_t code) {
         xcb_test_fake_input(m_server.connection(), type, code, XCB_CURRENT_TIME, XCB_NONE, 0, 0, 0);
     }
+    virtual void typeWhole(uint32_t character);
+    virtual bool isPressed(uint8_t code);
+    virtual bool canLend() const { return true; }
+
+    void press(const KeyInput& input);  // or release
+    void type(char16_t character);
     uint8_t codeOf(const KeyInput& input);
     uint8_t codeOf(int key, bool extended);
     bool isOn(uint16_t modifier);
@@ -251,7 +271,7 @@ uint8_t XKeyboard::codeOf(int key, bool extended) {
 uint8_t XKeyboard::codeOf(const KeyInput& input) {
     const uint8_t code = codeOf(input.key, input.extended);
     const xcb_keysym_t symbol = symbolOf(input.key, input.extended);
-    return code || !symbol ? code : lend(symbol);
+    return code || !symbol || !canLend() ? code : lend(symbol);
 }
 
 // The key goes down and up at once, so that it can't stay down.
@@ -265,7 +285,11 @@ void XKeyboard::type(char16_t character) {
     const uint32_t whole = isSecondHalf
                                ? 0x10000 + ((m_highSurrogate & 0x3FFU) << 10 | (character & 0x3FFU))
                                : character;
-    const uint8_t code = lend(whole <= 0xFF ? whole : unicodeSymbol | whole);
+    typeWhole(whole);
+}
+
+void XKeyboard::typeWhole(uint32_t character) {
+    const uint8_t code = lend(character <= 0xFF ? character : unicodeSymbol | character);
     if (code) {
         fake(XCB_KEY_PRESS, code);
         fake(XCB_KEY_RELEASE, code);
@@ -307,9 +331,13 @@ bool XKeyboard::isDown(int key) {
     if (!m_server.open())
         return false;
     const uint8_t code = codeOf(key, true);
+    return code && isPressed(code);
+}
+
+bool XKeyboard::isPressed(uint8_t code) {
     const auto keys =
         m_server.reply<xcb_query_keymap_reply_t>(xcb_query_keymap(m_server.connection()));
-    return keys && code && keys->keys[code / 8] >> code % 8 & 1;
+    return keys && keys->keys[code / 8] >> code % 8 & 1;
 }
 
 bool XKeyboard::isToggled(int key) {
@@ -352,9 +380,31 @@ uint8_t XKeyboard::scanCodeOf(int key, uint16_t) {
     return m_server.open() ? codeOf(key, false) : 0;
 }
 
+// The desktop finds the key of a character itself, and drops those that the layout lacks.
+class GnomeKeyboard : public XKeyboard {
+private:
+    void fake(uint8_t type, uint8_t code) override {
+        const bool isDown = type == XCB_KEY_PRESS;
+        constexpr uint32_t firstOfX = 8;
+        m_control.send("NotifyKeyboardKeycode", "ub", code - firstOfX, int(isDown));
+        m_down[code] = isDown;
+    }
+    void typeWhole(uint32_t character) override {
+        for (const int isDown : {1, 0})
+            m_control.send("NotifyKeyboardKeysym", "ub", symbolOfCharacter(character), isDown);
+    }
+    bool isPressed(uint8_t code) override { return m_down[code]; }
+    bool canLend() const override { return false; }
+
+    GnomeControl m_control;
+    std::array<bool, 256> m_down = {};
+};
+
 }  // namespace
 
 std::unique_ptr<Keyboard> makeKeyboard() {
+    if (GnomeControl::isAvailable())
+        return std::make_unique<GnomeKeyboard>();
     return std::make_unique<XKeyboard>();
 }
 

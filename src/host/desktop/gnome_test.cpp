@@ -1,0 +1,176 @@
+#include <gmock/gmock.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <cstdlib>
+#include <filesystem>
+#include <mutex>
+#include <thread>
+
+#include "host/desktop/session_bus.h"
+#include "host/desktop/test_x_server.h"
+#include "host/desktop/testing.h"
+#include "host/desktop/wayland_screen.h"
+#include "host/desktop/x_screen.h"
+#include "host/files.h"
+#include "host/process.h"
+#include "host/testing.h"
+
+namespace {
+
+using nlohmann::json;
+using namespace std::chrono_literals;
+using testing::ElementsAre;
+
+// Answers on a bus of its own as GNOME does, with two monitors side by side, and notes how it is
+// operated.
+class Gnome {
+public:
+    Gnome() {
+        const std::string address = "unix:path=" + m_socket;
+        m_daemon = *host::start(
+            {"dbus-daemon", "--session", "--nofork", "--nopidfile", "--address=" + address});
+        setenv("DBUS_SESSION_BUS_ADDRESS", address.c_str(), 1);
+        setenv("WAYLAND_DISPLAY", "wayland-test", 1);
+        host::waitUntil(host::Wait{10s}, [this](auto) {
+            std::this_thread::sleep_for(5ms);
+            return access(m_socket.c_str(), F_OK) == 0;
+        });
+        m_bus.emplace();
+        sd_bus_add_filter(m_bus->get(), nullptr, onMessage, this);
+        for (const char* name : {"DisplayConfig", "ScreenCast", "RemoteDesktop"})
+            sd_bus_request_name(m_bus->get(), (std::string("org.gnome.Mutter.") + name).c_str(), 0);
+        m_thread = std::thread([this] {
+            while (!m_isOver) {
+                if (sd_bus_process(m_bus->get(), nullptr) == 0)
+                    sd_bus_wait(m_bus->get(), 10'000);
+            }
+        });
+    }
+    ~Gnome() {
+        m_isOver = true;
+        m_thread.join();
+        unsetenv("WAYLAND_DISPLAY");
+        unsetenv("DBUS_SESSION_BUS_ADDRESS");
+        host::kill(m_daemon);
+        [[maybe_unused]] const auto ended = host::waitFor(m_daemon, {});
+    }
+
+    // What it was told since the last time.
+    std::vector<std::string> takeEvents() {
+        const std::lock_guard lock(m_mutex);
+        return std::exchange(m_events, {});
+    }
+
+    std::atomic<bool> refusesToRecord = false;
+    std::atomic<int> sessions = 0;
+    std::atomic<bool> hasEndedSession = false;  // by its user
+
+private:
+    static int onMessage(sd_bus_message* message, void* self, sd_bus_error*) {
+        return static_cast<Gnome*>(self)->answer(message);
+    }
+    int answer(sd_bus_message* call) {
+        const char* const method = sd_bus_message_get_member(call);
+        if (!sd_bus_message_is_method_call(call, nullptr, nullptr))
+            return 0;
+        const std::string name = method;
+        if (name == "GetCurrentState")
+            return describe(call);
+        if (name == "CreateSession") {
+            ++sessions;
+            hasEndedSession = false;
+            return sd_bus_reply_method_return(call, "o", "/session");
+        }
+        if (name == "Get")
+            return sd_bus_reply_method_return(call, "v", "s", "id");
+        if (name == "RecordMonitor") {
+            if (refusesToRecord)
+                return sd_bus_reply_method_errorf(call, SD_BUS_ERROR_ACCESS_DENIED, "No");
+            const std::string stream = "/" + host::readValues(call).at(0).get<std::string>();
+            return sd_bus_reply_method_return(call, "o", stream.c_str());
+        }
+        if (name.starts_with("Notify")) {
+            if (hasEndedSession)
+                return sd_bus_reply_method_errorf(call, SD_BUS_ERROR_UNKNOWN_OBJECT, "Gone");
+            const std::lock_guard lock(m_mutex);
+            m_events.push_back(name.substr(6) + host::readValues(call).dump());
+        }
+        return sd_bus_reply_method_return(call, "");
+    }
+    static int describe(sd_bus_message* call) {
+        return sd_bus_reply_method_return(
+            call, "ua((ssss)a(siiddada{sv})a{sv})a(iiduba(ssss)a{sv})a{sv}", 1U,             //
+            2, "L", "", "", "", 1, "", 1000, 500, 60.0, 1.0, 0, 1, "is-current", "b", 1, 0,  //
+            "R", "", "", "", 1, "", 1000, 500, 60.0, 1.0, 0, 1, "is-current", "b", 1, 0,     //
+            2, 0, 0, 1.0, 0U, 1, 1, "L", "", "", "", 0, 1000, 0, 1.0, 0U, 0, 1, "R", "", "", "", 0,
+            1, "layout-mode", "u", 2U);
+    }
+
+    const host::TestHost m_machine;
+    const std::string m_socket = host::folder(host::Folder::Temp) + "bus";
+    pid_t m_daemon = 0;
+    std::optional<host::SessionBus> m_bus;
+    std::mutex m_mutex;
+    std::vector<std::string> m_events;
+    std::atomic<bool> m_isOver = false;
+    std::thread m_thread;
+};
+
+TEST(Gnome, IsOperatedByItsOwnService) {
+    host::TestXServer x(2000, 500);
+    Gnome gnome;
+    host::MemoryScreen screen;
+    screen.displays = {{.area = {0, 0, 2000, 500}, .primary = true}};
+
+    using host::PointerInput;
+    const auto pointer = host::makePointerSink();
+    const uint32_t to = PointerInput::Move | PointerInput::Absolute;
+    EXPECT_EQ(pointer->send({49151, 0, to | PointerInput::RightDown}), host::Error::None);
+    EXPECT_THAT(gnome.takeEvents(),
+                ElementsAre(R"(PointerMotionAbsolute["/R",500.0,0.0])", "PointerButton[273,true]"));
+    pointer->send({-3, 4, PointerInput::Move | PointerInput::ExtraUp, 2});
+    pointer->send({0, 0, PointerInput::Wheel, 240});
+    pointer->send({0, 0, PointerInput::HorizontalWheel, 120});
+    EXPECT_THAT(gnome.takeEvents(),
+                ElementsAre("PointerMotionRelative[-3.0,4.0]", "PointerButton[276,false]",
+                            "PointerAxisDiscrete[0,-1]", "PointerAxisDiscrete[0,-1]",
+                            "PointerAxisDiscrete[1,1]"));
+
+    const int sessions = gnome.sessions;
+    gnome.hasEndedSession = true;
+    EXPECT_EQ(pointer->send({0, 0, to}), host::Error::None);
+    EXPECT_THAT(gnome.takeEvents(), ElementsAre(R"(PointerMotionAbsolute["/L",0.0,0.0])"));
+    EXPECT_GT(gnome.sessions, sessions);
+
+    const auto keyboard = host::makeKeyboard();
+    keyboard->send({.key = 'A', .down = true});
+    EXPECT_TRUE(keyboard->isDown('A'));
+    keyboard->send({.key = 'A'});
+    EXPECT_FALSE(keyboard->isDown('A'));
+    keyboard->send({.character = u'\u00E4', .down = true});
+    EXPECT_THAT(gnome.takeEvents(),
+                ElementsAre("KeyboardKeycode[30,true]", "KeyboardKeycode[30,false]",
+                            "KeyboardKeysym[228,true]", "KeyboardKeysym[228,false]"));
+}
+
+TEST(Gnome, MayRefuseToShowItsScreen) {
+    host::TestXServer x(2000, 500);
+    const auto screen = host::makeWaylandScreen(host::makeXScreen());
+    std::vector<uint32_t> pixels(4, 0xFFFFFFFF);
+    const host::Pixels picture{reinterpret_cast<uint8_t*>(pixels.data()), 2, 2, 8};
+    const host::Rect all{0, 0, 2000, 500};
+    {
+        Gnome gnome;
+        EXPECT_EQ(screen->displays().size(), 2);
+        EXPECT_EQ(screen->probe().first, 0);
+        gnome.refusesToRecord = true;
+        EXPECT_EQ(screen->grab(all, picture, true), host::Error::NotAllowed);
+    }
+    // Other desktops have only their server for X.
+    EXPECT_EQ(screen->displays().size(), 1);
+    EXPECT_NE(screen->probe().first, 0);
+    EXPECT_EQ(screen->grab(all, picture, true), host::Error::None);
+}
+
+}  // namespace
