@@ -95,6 +95,7 @@ find_places() {
         logs=$machine/var/log
         units=$machine/etc/systemd/system
         autostart=$machine/etc/xdg/autostart
+        applications=$machine/usr/share/applications
         lock=$machine/run/harlen-installer.lock
     else
         scope=user
@@ -104,6 +105,7 @@ find_places() {
         logs=''
         units=$machine${XDG_CONFIG_HOME:-$HOME/.config}/systemd/user
         autostart=$machine${XDG_CONFIG_HOME:-$HOME/.config}/autostart
+        applications=$machine${XDG_DATA_HOME:-$HOME/.local/share}/applications
         lock=${XDG_RUNTIME_DIR:-$HOME/.local/state}/harlen-installer.lock
     fi
     find_programs
@@ -380,8 +382,11 @@ register() {
     put "$products" printf '{"{%s}": {"LocalPackage": "%s", "remove": ["%s", "--remove"]}}\n' \
         "$marker" "$programs/setup" "$programs/setup"
     "$programs/harlen-client" "--installer-$scope-setup"
-    [ -n "$windows_lack" ] ||
+    [ -n "$windows_lack" ] || {
         put "$autostart/harlen-ui.desktop" filled_in "$programs/harlen-ui.desktop"
+        # The agent does without it, so a folder that can't be written is no failure.
+        (put "$applications/harlen-screen.desktop" filled_in "$programs/harlen-screen.desktop") || :
+    }
     if [ -z "$machine" ] && command -v systemctl >/dev/null; then
         put "$units/harlen-services.service" filled_in "$programs/harlen-services.service"
         unit enable || unwritten="$unwritten $units"
@@ -534,8 +539,8 @@ remove_agent() {
     # This file goes last: until then it can be run again, whatever has ended it. Then the marker,
     # without which the folder would be in the way of the next installation.
     set -- "$base/data" "$data/secure" "$base/tavlo.ini" "$autostart/harlen-ui.desktop" \
-        "$units/harlen-services.service" "$logs"/harlen.log* "$logs"/harlen-*.log \
-        "$products" "$state/services" "$state/trust"
+        "$applications/harlen-screen.desktop" "$units/harlen-services.service" \
+        "$logs"/harlen.log* "$logs"/harlen-*.log "$products" "$state/services" "$state/trust"
     [ -n "$machine" ] || set -- "$@" "$state"
     rm -rf "$@"
     ! has_systemd  # it has forgotten the unit now

@@ -202,6 +202,7 @@ class Machine:
     def registrations(self):
         """What the machine knows of the agent."""
         places = ("products.json", "services", "trust", "system/etc/xdg/autostart/harlen-ui.desktop",
+                  "system/usr/share/applications/harlen-screen.desktop",
                   "system/usr/share/applications/harlen-url-harlen-demo.desktop")
         return [place for place in places if (self.folder / place).exists()]
 

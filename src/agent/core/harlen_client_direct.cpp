@@ -129,6 +129,7 @@ void HarlenClientDirect::label() {
 }
 
 void HarlenClientDirect::describe() {
+    TRACE(HARLEN_CLIENT, DBG1, "HarlenClientDirect::recomputeDescription");
     const std::string host = getSiteSetting("WWWHOST");
     const auto text = [&] {
         if (!m_enableAction.isRunning().getValue())
@@ -159,6 +160,11 @@ void HarlenClientDirect::unharl(const std::string& reason) {
 
 void HarlenClientDirect::spawnSession(const wire::SpawnHarlenClientSupportSessionDetails& details) {
     m_sessionClient.spawnSession(*details.supportSessionStartInfo);
+}
+
+void HarlenClientDirect::launchEndpointJob(const std::string& job) {
+    TRACE(HARLEN_CLIENT, DBG1, "HarlenClientDirect::launchEndpointJob");
+    m_jobs.launchEndpointJob(job);
 }
 
 // Enable

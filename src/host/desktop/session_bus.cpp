@@ -67,6 +67,14 @@ json readValues(sd_bus_message* message) {
     return values;
 }
 
+json property(const json& dictionary, std::string_view name) {
+    for (const json& entry : dictionary) {
+        if (entry.at(0) == name)
+            return entry.at(1);
+    }
+    return nullptr;
+}
+
 SessionBus::SessionBus() : m_bus(nullptr, sd_bus_close_unref) {
     sd_bus* opened = nullptr;
     if (sd_bus_open_user(&opened) < 0)

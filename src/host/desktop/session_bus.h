@@ -4,6 +4,7 @@
 
 #include <memory>
 #include <nlohmann/json.hpp>
+#include <string_view>
 #include <utility>
 
 #include "host/error.h"
@@ -12,6 +13,8 @@ namespace host {
 
 // Structures and dictionaries become arrays, and a variant what it holds.
 nlohmann::json readValues(sd_bus_message* message);
+// What a dictionary has for the name, or null.
+nlohmann::json property(const nlohmann::json& dictionary, std::string_view name);
 
 // The way to the services that the user's desktop offers to his programs. One thread at a time may
 // use it, and a service that doesn't answer fails after two seconds.
@@ -25,7 +28,7 @@ public:
 
     SessionBus();
 
-    explicit operator bool() const { return bool(m_bus); }
+    bool isOpen() const { return m_bus && sd_bus_is_open(m_bus.get()) > 0; }
     sd_bus* get() const { return m_bus.get(); }
 
     // The answer's values in order. The arguments are those of sd_bus_call_method(). NotFound:

@@ -6,6 +6,7 @@
 
 #include "host/desktop/gnome_cast.h"
 #include "host/desktop/gnome_monitors.h"
+#include "host/desktop/kde_screen.h"
 #include "host/desktop/row_scaler.h"
 
 namespace host {
@@ -23,7 +24,7 @@ public:
     // None when frames will come.
     ErrorCode open() {
         GnomeCast::Look first;
-        return m_cast.look(first, 2s, [](const auto&, const auto&) {});
+        return m_cast.look(first, GnomeCast::firstPicture, [](const auto&, const auto&) {});
     }
 
     int format() const override { return Texture::Bgra; }
@@ -105,6 +106,9 @@ public:
                                                         GraphicsDevice& device) override {
         SessionBus bus;
         const auto monitors = gnomeMonitors(bus);
+        // It only makes single pictures, which the screen has.
+        if (monitors.empty() && canCopyKde(bus))
+            return Failure{Error::NotFound};
         const auto monitor = std::ranges::find_if(
             monitors, [&](const auto& each) { return each.display.name == output.name; });
         if (monitor == monitors.end() || !VideoStream::isAvailable())

@@ -8,8 +8,8 @@
 
 #include "host/desktop/gnome_cast.h"
 #include "host/desktop/gnome_monitors.h"
+#include "host/desktop/kde_screen.h"
 #include "host/desktop/row_scaler.h"
-#include "host/root.h"
 
 namespace host {
 
@@ -17,7 +17,6 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr auto firstPicture = 2s;
 constexpr auto patience = 1s;
 
 Rect intersection(const Rect& one, const Rect& other) {
@@ -65,27 +64,27 @@ public:
 private:
     std::vector<GnomeMonitor> monitors();
     std::vector<GnomeMonitor> recordable() {
-        return VideoStream::isAvailable() ? monitors() : std::vector<GnomeMonitor>();
+        auto all = monitors();
+        return all.empty() || !VideoStream::isAvailable() ? std::vector<GnomeMonitor>() : all;
     }
+    Result<Picture> copyGnome(const std::vector<GnomeMonitor>& monitors, const Rect& from);
     ErrorCode look(const GnomeMonitor& monitor, const GnomeCast::Viewer& viewer);
     Result<VideoStream::Pointer> findPointer(const std::vector<GnomeMonitor>& monitors);
 
     const std::unique_ptr<Screen> m_x;
     std::mutex m_mutex;
-    std::optional<SessionBus> m_bus;
+    SessionBus m_bus;
     std::map<std::string, std::unique_ptr<GnomeCast>> m_casts;  // by connector
 };
 
 std::vector<GnomeMonitor> WaylandScreen::monitors() {
+    auto monitors = gnomeMonitors(m_bus);
     // The desktop may have been started anew since.
-    for (const bool isNew : {!m_bus, true}) {
-        if (isNew)
-            m_bus.emplace();
-        const auto monitors = gnomeMonitors(*m_bus);
-        if (!monitors.empty() || isNew)
-            return monitors;
+    if (!m_bus.isOpen()) {
+        m_bus = SessionBus();
+        monitors = gnomeMonitors(m_bus);
     }
-    return {};
+    return monitors;
 }
 
 std::vector<Display> WaylandScreen::displays() {
@@ -98,32 +97,44 @@ std::vector<Display> WaylandScreen::displays() {
 
 std::pair<int, ErrorCode> WaylandScreen::probe() {
     const std::lock_guard lock(m_mutex);
-    const bool canCopy = !recordable().empty();
+    const bool canCopy = !recordable().empty() || canCopyKde(m_bus);
     return {canCopy ? 0 : 4, canCopy ? Error::None : Error::NotFound};
 }
 
 ErrorCode WaylandScreen::look(const GnomeMonitor& monitor, const GnomeCast::Viewer& viewer) {
     auto& cast = m_casts[monitor.connector];
-    if (!cast || cast->isOver())
+    const bool isNew = !cast || cast->isOver();
+    if (isNew)
         cast = std::make_unique<GnomeCast>(monitor.connector, patience);
     GnomeCast::Look anything;
-    return cast->look(anything, firstPicture, viewer);
+    const ErrorCode error = cast->look(anything, GnomeCast::firstPicture, viewer);
+    // The last one may have lost its patience just now.
+    return error == Error::Disconnected && !isNew ? look(monitor, viewer) : error;
+}
+
+ErrorCode WaylandScreen::grab(const Rect& from, const Pixels& to, bool smooth) {
+    const std::lock_guard lock(m_mutex);
+    if (from.width <= 0 || from.height <= 0)
+        return Error::BadParameter;
+    const auto all = recordable();
+    const auto whole = all.empty() ? copyKde(m_bus, from) : copyGnome(all, from);
+    if (all.empty() && whole.code() == Error::NotFound)
+        return m_x->grab(from, to, smooth);
+    if (!whole)
+        return whole.code();
+    RowScaler scaler(from.width, from.height, to, smooth);
+    for (int y = 0; y < from.height; ++y)
+        scaler.add(
+            reinterpret_cast<const uint8_t*>(&whole->pixels[size_t(y) * size_t(from.width)]));
+    return Error::None;
 }
 
 // Puts the displays that lie in the part together. What lies in none is black.
-ErrorCode WaylandScreen::grab(const Rect& from, const Pixels& to, bool smooth) {
-    const std::lock_guard lock(m_mutex);
-    const auto all = recordable();
-    if (all.empty())
-        return m_x->grab(from, to, smooth);
-    if (const auto forced = forcedFailure("screen.grab"))
-        return *forced;
-    if (from.width <= 0 || from.height <= 0)
-        return Error::BadParameter;
-
+Result<Picture> WaylandScreen::copyGnome(const std::vector<GnomeMonitor>& monitors,
+                                         const Rect& from) {
     Picture whole{from.width, from.height,
                   std::vector<uint32_t>(size_t(from.width) * size_t(from.height))};
-    for (const GnomeMonitor& monitor : all) {
+    for (const GnomeMonitor& monitor : monitors) {
         const Rect part = intersection(from, monitor.display.area);
         if (part.width <= 0 || part.height <= 0)
             continue;
@@ -131,12 +142,9 @@ ErrorCode WaylandScreen::grab(const Rect& from, const Pixels& to, bool smooth) {
             copy(picture, monitor.display.area, part, from, whole);
         });
         if (error)
-            return error;
+            return Failure{error};
     }
-    RowScaler scaler(from.width, from.height, to, smooth);
-    for (int y = 0; y < from.height; ++y)
-        scaler.add(reinterpret_cast<const uint8_t*>(&whole.pixels[size_t(y) * size_t(from.width)]));
-    return Error::None;
+    return whole;
 }
 
 Result<VideoStream::Pointer> WaylandScreen::findPointer(const std::vector<GnomeMonitor>& monitors) {

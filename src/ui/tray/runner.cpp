@@ -24,9 +24,9 @@ namespace {
 // For whoever looks into the log for what he misses. The README tells more.
 void tellWhatTheDesktopLacks() {
     if (qEnvironmentVariableIsSet("WAYLAND_DISPLAY") && host::screen().probe().first)
-        LOG(HARLEN_CLIENT, WARNING) << "This desktop runs on Wayland and shows its screen to "
-                                       "nobody. GNOME does, with the package libpipewire-0.3-0, "
-                                       "and so does every desktop on Xorg.";
+        LOG(HARLEN_CLIENT, WARNING) << "This desktop runs on Wayland and shows nobody its "
+                                       "screen. KDE does, GNOME with the package "
+                                       "libpipewire-0.3-0, and all do on Xorg.";
     if (!QSystemTrayIcon::isSystemTrayAvailable())
         LOG(HARLEN_CLIENT, WARNING) << "This desktop shows no icons of programs in its panel, so "
                                        "the user doesn't see the agent. On GNOME an extension "

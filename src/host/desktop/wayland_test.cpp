@@ -22,11 +22,16 @@ using nlohmann::json;
 using namespace std::chrono_literals;
 using testing::ElementsAre;
 
-// Answers on a bus of its own as GNOME does, with two monitors side by side, and notes how it is
-// operated.
-class Gnome {
+const std::vector<std::string> gnome = {"org.gnome.Mutter.DisplayConfig",
+                                        "org.gnome.Mutter.ScreenCast",
+                                        "org.gnome.Mutter.RemoteDesktop"};
+const std::vector<std::string> kde = {"org.kde.KWin.ScreenShot2"};
+
+// Answers on a bus of its own as a desktop does. GNOME has two monitors side by side, and notes how
+// it is operated; KDE is green.
+class WaylandDesktop {
 public:
-    Gnome() {
+    explicit WaylandDesktop(const std::vector<std::string>& services) {
         const std::string address = "unix:path=" + m_socket;
         m_daemon = *host::start(
             {"dbus-daemon", "--session", "--nofork", "--nopidfile", "--address=" + address});
@@ -38,8 +43,8 @@ public:
         });
         m_bus.emplace();
         sd_bus_add_filter(m_bus->get(), nullptr, onMessage, this);
-        for (const char* name : {"DisplayConfig", "ScreenCast", "RemoteDesktop"})
-            sd_bus_request_name(m_bus->get(), (std::string("org.gnome.Mutter.") + name).c_str(), 0);
+        for (const std::string& name : services)
+            sd_bus_request_name(m_bus->get(), name.c_str(), 0);
         m_thread = std::thread([this] {
             while (!m_isOver) {
                 if (sd_bus_process(m_bus->get(), nullptr) == 0)
@@ -47,7 +52,7 @@ public:
             }
         });
     }
-    ~Gnome() {
+    ~WaylandDesktop() {
         m_isOver = true;
         m_thread.join();
         unsetenv("WAYLAND_DISPLAY");
@@ -62,13 +67,13 @@ public:
         return std::exchange(m_events, {});
     }
 
-    std::atomic<bool> refusesToRecord = false;
+    std::atomic<bool> refuses = false;  // to show itself
     std::atomic<int> sessions = 0;
     std::atomic<bool> hasEndedSession = false;  // by its user
 
 private:
     static int onMessage(sd_bus_message* message, void* self, sd_bus_error*) {
-        return static_cast<Gnome*>(self)->answer(message);
+        return static_cast<WaylandDesktop*>(self)->answer(message);
     }
     int answer(sd_bus_message* call) {
         const char* const method = sd_bus_message_get_member(call);
@@ -84,9 +89,11 @@ private:
         }
         if (name == "Get")
             return sd_bus_reply_method_return(call, "v", "s", "id");
+        if (refuses && (name == "RecordMonitor" || name == "CaptureArea"))
+            return sd_bus_reply_method_errorf(call, SD_BUS_ERROR_ACCESS_DENIED, "No");
+        if (name == "CaptureArea")
+            return copy(call);
         if (name == "RecordMonitor") {
-            if (refusesToRecord)
-                return sd_bus_reply_method_errorf(call, SD_BUS_ERROR_ACCESS_DENIED, "No");
             const std::string stream = "/" + host::readValues(call).at(0).get<std::string>();
             return sd_bus_reply_method_return(call, "o", stream.c_str());
         }
@@ -97,6 +104,17 @@ private:
             m_events.push_back(name.substr(6) + host::readValues(call).dump());
         }
         return sd_bus_reply_method_return(call, "");
+    }
+    static int copy(sd_bus_message* call) {
+        int x, y, target;
+        uint32_t width, height;
+        sd_bus_message_read(call, "iiuu", &x, &y, &width, &height);
+        sd_bus_message_skip(call, "a{sv}");
+        sd_bus_message_read(call, "h", &target);
+        const std::vector<uint32_t> pixels(size_t(width) * height, 0xFF00FF00);
+        EXPECT_GT(write(target, pixels.data(), pixels.size() * 4), 0);
+        return sd_bus_reply_method_return(call, "a{sv}", 4, "width", "u", width, "height", "u",
+                                          height, "stride", "u", width * 4, "format", "u", 6U);
     }
     static int describe(sd_bus_message* call) {
         return sd_bus_reply_method_return(
@@ -117,9 +135,9 @@ private:
     std::thread m_thread;
 };
 
-TEST(Gnome, IsOperatedByItsOwnService) {
+TEST(WaylandDesktop, IsOperatedByItsOwnService) {
     host::TestXServer x(2000, 500);
-    Gnome gnome;
+    WaylandDesktop desktop(gnome);
     host::MemoryScreen screen;
     screen.displays = {{.area = {0, 0, 2000, 500}, .primary = true}};
 
@@ -127,21 +145,21 @@ TEST(Gnome, IsOperatedByItsOwnService) {
     const auto pointer = host::makePointerSink();
     const uint32_t to = PointerInput::Move | PointerInput::Absolute;
     EXPECT_EQ(pointer->send({49151, 0, to | PointerInput::RightDown}), host::Error::None);
-    EXPECT_THAT(gnome.takeEvents(),
+    EXPECT_THAT(desktop.takeEvents(),
                 ElementsAre(R"(PointerMotionAbsolute["/R",500.0,0.0])", "PointerButton[273,true]"));
     pointer->send({-3, 4, PointerInput::Move | PointerInput::ExtraUp, 2});
     pointer->send({0, 0, PointerInput::Wheel, 240});
     pointer->send({0, 0, PointerInput::HorizontalWheel, 120});
-    EXPECT_THAT(gnome.takeEvents(),
+    EXPECT_THAT(desktop.takeEvents(),
                 ElementsAre("PointerMotionRelative[-3.0,4.0]", "PointerButton[276,false]",
                             "PointerAxisDiscrete[0,-1]", "PointerAxisDiscrete[0,-1]",
                             "PointerAxisDiscrete[1,1]"));
 
-    const int sessions = gnome.sessions;
-    gnome.hasEndedSession = true;
+    const int sessions = desktop.sessions;
+    desktop.hasEndedSession = true;
     EXPECT_EQ(pointer->send({0, 0, to}), host::Error::None);
-    EXPECT_THAT(gnome.takeEvents(), ElementsAre(R"(PointerMotionAbsolute["/L",0.0,0.0])"));
-    EXPECT_GT(gnome.sessions, sessions);
+    EXPECT_THAT(desktop.takeEvents(), ElementsAre(R"(PointerMotionAbsolute["/L",0.0,0.0])"));
+    EXPECT_GT(desktop.sessions, sessions);
 
     const auto keyboard = host::makeKeyboard();
     keyboard->send({.key = 'A', .down = true});
@@ -149,28 +167,38 @@ TEST(Gnome, IsOperatedByItsOwnService) {
     keyboard->send({.key = 'A'});
     EXPECT_FALSE(keyboard->isDown('A'));
     keyboard->send({.character = u'\u00E4', .down = true});
-    EXPECT_THAT(gnome.takeEvents(),
+    EXPECT_THAT(desktop.takeEvents(),
                 ElementsAre("KeyboardKeycode[30,true]", "KeyboardKeycode[30,false]",
                             "KeyboardKeysym[228,true]", "KeyboardKeysym[228,false]"));
 }
 
-TEST(Gnome, MayRefuseToShowItsScreen) {
-    host::TestXServer x(2000, 500);
+TEST(WaylandDesktop, ShowsItselfToWhomItLikes) {
+    host::TestXServer x(100, 50);
     const auto screen = host::makeWaylandScreen(host::makeXScreen());
-    std::vector<uint32_t> pixels(4, 0xFFFFFFFF);
-    const host::Pixels picture{reinterpret_cast<uint8_t*>(pixels.data()), 2, 2, 8};
-    const host::Rect all{0, 0, 2000, 500};
+    uint32_t pixel = 0;
+    const auto grab = [&] {
+        return screen->grab({0, 0, 100, 50}, {reinterpret_cast<uint8_t*>(&pixel), 1, 1, 4}, true);
+    };
     {
-        Gnome gnome;
+        WaylandDesktop desktop(gnome);
         EXPECT_EQ(screen->displays().size(), 2);
         EXPECT_EQ(screen->probe().first, 0);
-        gnome.refusesToRecord = true;
-        EXPECT_EQ(screen->grab(all, picture, true), host::Error::NotAllowed);
+        desktop.refuses = true;
+        EXPECT_EQ(grab(), host::Error::NotAllowed);
     }
-    // Other desktops have only their server for X.
-    EXPECT_EQ(screen->displays().size(), 1);
+    {
+        WaylandDesktop desktop(kde);
+        EXPECT_EQ(screen->displays().size(), 1);
+        EXPECT_EQ(grab(), host::Error::None);
+        EXPECT_EQ(pixel, 0xFF00FF00);
+        desktop.refuses = true;
+        EXPECT_NE(screen->probe().first, 0);
+        EXPECT_EQ(grab(), host::Error::NotAllowed);
+    }
+    // Others have only their server for X.
     EXPECT_NE(screen->probe().first, 0);
-    EXPECT_EQ(screen->grab(all, picture, true), host::Error::None);
+    EXPECT_EQ(grab(), host::Error::None);
+    EXPECT_EQ(pixel & 0xFFFFFF, 0);
 }
 
 }  // namespace
