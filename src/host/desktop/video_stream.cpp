@@ -175,15 +175,17 @@ void VideoStream::onFormat(const spa_pod* format) {
                                        uint32_t(parameters.size()));
 }
 
-// A buffer without a picture tells that only the pointer has changed.
 void VideoStream::onBuffers() {
     const Library& library = pipewire();
     pw_stream* const stream = m_connection->stream.get();
     const std::lock_guard lock(m_mutex);
     while (pw_buffer* buffer = library.pw_stream_dequeue_buffer(stream)) {
-        takePointer(*buffer->buffer);
-        if (takePicture(*buffer->buffer))
+        readPointer(*buffer->buffer, m_pointer);
+        if (auto picture = pictureIn(*buffer->buffer, m_width, m_height)) {
+            picture->number = m_picture.number + 1;
+            m_picture = *picture;
             std::swap(buffer, m_shown);
+        }
         if (buffer)
             library.pw_stream_queue_buffer(stream, buffer);
     }
@@ -197,22 +199,24 @@ void VideoStream::onRemoved(const pw_buffer* buffer) {
     m_picture.rows = nullptr;
 }
 
-bool VideoStream::takePicture(const spa_buffer& buffer) {
-    if (buffer.n_datas == 0)
-        return false;
+std::optional<VideoStream::Picture> VideoStream::pictureIn(const spa_buffer& buffer, int width,
+                                                           int height) {
+    if (buffer.n_datas == 0 || width <= 0 || height <= 0)
+        return std::nullopt;
     const spa_data& data = buffer.datas[0];
     if (!data.data || data.chunk->size == 0 || data.chunk->flags & SPA_CHUNK_FLAG_CORRUPTED)
-        return false;
+        return std::nullopt;
     const int64_t offset = data.chunk->offset, stride = data.chunk->stride;
-    if (m_width <= 0 || m_height <= 0 || stride < int64_t(m_width) * 4 ||
-        offset + stride * (m_height - 1) + int64_t(m_width) * 4 > data.maxsize)
-        return false;
-    m_picture = {m_picture.number + 1, static_cast<const uint8_t*>(data.data) + offset, m_width,
-                 m_height, int(stride)};
-    return true;
+    const int64_t rowBytes = int64_t(width) * 4;
+    if (stride < rowBytes || offset + stride * (height - 1) + rowBytes > data.maxsize)
+        return std::nullopt;
+    return Picture{.rows = static_cast<const uint8_t*>(data.data) + offset,
+                   .width = width,
+                   .height = height,
+                   .stride = int(stride)};
 }
 
-void VideoStream::takePointer(const spa_buffer& buffer) {
+void VideoStream::readPointer(const spa_buffer& buffer, Pointer& pointer) {
     const spa_meta* const meta = spa_buffer_find_meta(&buffer, SPA_META_Cursor);
     if (!meta || meta->size < sizeof(spa_meta_cursor))
         return;
@@ -220,16 +224,16 @@ void VideoStream::takePointer(const spa_buffer& buffer) {
     spa_meta_cursor told;
     std::memcpy(&told, bytes, sizeof told);
     const bool isVisible = spa_meta_cursor_is_valid(&told);
-    if (isVisible == m_pointer.isVisible &&
-        (!isVisible || (told.position.x == m_pointer.x && told.position.y == m_pointer.y)) &&
+    if (isVisible == pointer.isVisible &&
+        (!isVisible || (told.position.x == pointer.x && told.position.y == pointer.y)) &&
         !told.bitmap_offset)
         return;
-    ++m_pointer.changes;
-    m_pointer.isVisible = isVisible;
+    ++pointer.changes;
+    pointer.isVisible = isVisible;
     if (!isVisible)
         return;
-    m_pointer.x = told.position.x;
-    m_pointer.y = told.position.y;
+    pointer.x = told.position.x;
+    pointer.y = told.position.y;
 
     const uint64_t bitmapAt = told.bitmap_offset;
     spa_meta_bitmap bitmap;
@@ -237,7 +241,7 @@ void VideoStream::takePointer(const spa_buffer& buffer) {
         return;
     std::memcpy(&bitmap, bytes + bitmapAt, sizeof bitmap);
     const uint64_t width = bitmap.size.width, height = bitmap.size.height;
-    Cursor& cursor = m_pointer.cursor;
+    Cursor& cursor = pointer.cursor;
     cursor = {.id = cursor.id + 1, .hotX = told.hotspot.x, .hotY = told.hotspot.y};
     const uint64_t pixelsAt = bitmapAt + bitmap.offset;
     const bool isBlueFirst = bitmap.format == SPA_VIDEO_FORMAT_BGRA;

@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <memory>
 #include <mutex>
-#include <string>
+#include <optional>
 
 #include "host/desktop/screen.h"
 
@@ -50,6 +50,10 @@ public:
     };
     const Pointer& pointer() const { return m_pointer; }
 
+    // What another program has laid into a buffer. One without a picture tells only of the pointer.
+    static std::optional<Picture> pictureIn(const spa_buffer& buffer, int width, int height);
+    static void readPointer(const spa_buffer& buffer, Pointer& pointer);
+
 private:
     struct Connection;
 
@@ -58,8 +62,6 @@ private:
     void onFormat(const spa_pod* format);
     void onBuffers();
     void onRemoved(const pw_buffer* buffer);
-    bool takePicture(const spa_buffer& buffer);
-    void takePointer(const spa_buffer& buffer);
 
     std::mutex m_mutex;
     Picture m_picture;
