@@ -36,7 +36,7 @@ void connect(benchmark::State& state) {
     Seconds ours{}, curl{};
     for (auto _ : state) {
         const auto start = std::chrono::steady_clock::now();
-        if (!factory.connectApp({host}, "thin", {}))
+        if (!factory.connectApp({host}, "thin", {}).socket)
             state.SkipWithError("no connection");
         ours += std::chrono::steady_clock::now() - start;
 

@@ -11,7 +11,7 @@ struct CrashReport {
     std::map<std::string, std::string> fields;
     std::map<std::string, CPath> files;  // by the names that they are sent under
     // Asked first, in the process that sends it, and may still add to it. False: nothing is sent.
-    std::function<bool(CrashReport&)> isWanted;
+    std::function<bool(CrashReport&)> isWanted = {};
 };
 
 // Sends the dump of a crash to the collector that the site setting CRASH_HOST names, "host" or

@@ -64,7 +64,7 @@ TEST(Machine, DoesntWaitLongForASilentDnsServer) {
         mount("", "/", "", MS_REC | MS_PRIVATE, nullptr) != 0 ||
         mount(servers.c_str(), "/etc/resolv.conf", "", MS_BIND, nullptr) != 0)
         GTEST_SKIP() << network.reason;
-    sethostname("pc7", 3);
+    ASSERT_EQ(sethostname("pc7", 3), 0);
     const Descriptor silent(socket(AF_INET, SOCK_DGRAM, 0));
     const sockaddr_in port{AF_INET, htons(53), {htonl(INADDR_LOOPBACK)}, {}};
     ASSERT_EQ(bind(silent.get(), reinterpret_cast<const sockaddr*>(&port), sizeof port), 0);

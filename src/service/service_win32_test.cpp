@@ -48,6 +48,7 @@ private:
             case HangStopped:
                 ReportStopped();
                 pause();
+                break;
             case Restart:
                 throw QuietRestartService();
         }

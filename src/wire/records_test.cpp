@@ -136,8 +136,8 @@ TEST(Records, compareNodesByTheirId) {
 
 TEST(Records, compareListsOfInterfacesByTheirLength) {
     HarlenClient a, b;
-    a.networkInterfaces.set({{.name = "lo"}});
-    b.networkInterfaces.set({{.name = "eth0"}});
+    a.networkInterfaces.value().emplace_back().name = "lo";
+    b.networkInterfaces.value().emplace_back().name = "eth0";
     EXPECT_TRUE(a.networkInterfaces.compare(Comparison::Differs, b.networkInterfaces));
     EXPECT_TRUE(a.networkInterfaces.compare(Comparison::GreaterOrEqual, b.networkInterfaces));
     EXPECT_TRUE(a.networkInterfaces.compare(Comparison::LessOrEqual, b.networkInterfaces));

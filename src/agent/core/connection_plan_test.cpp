@@ -165,8 +165,8 @@ TEST(ConnectionPlan, knowsTheNextAttempt) {
 TEST(ConnectionPlan, checksInAsOftenAsItIsTold) {
     const struct {
         int64_t interval, least, most;
-    } cases[] = {{60, 60, 60}, {0, 1, 100}};  // 0: whenever it is its turn
-    for (const auto& [told, least, most] : cases) {
+    } intervals[] = {{60, 60, 60}, {0, 1, 100}};  // 0: whenever it is its turn
+    for (const auto& [told, least, most] : intervals) {
         FleetAgent agent(1000, 10);
         agent.settings.setConnectionType(HarlenClientConnectionType::Passive);
         agent.settings.setPassiveUpdateInterval(told);
