@@ -287,13 +287,15 @@ packages_missing_for() {
 }
 
 check_packages() {
+    ! ldd "$other/harlen-client" | grep -q 'version .* not found' ||
+        fail "Nothing has changed: this file was made on a newer Debian than this machine has."
     missing=$(packages_missing_for harlen-client harlen-services harlen-installer job_runner.exe)
     [ -z "$missing" ] || fail "Nothing has changed: the agent needs the packages" $missing
     missing=$(packages_missing_for harlen-pac)
     [ -z "$missing" ] || say "The agent can't run proxies' scripts without the package" $missing
     [ ! -e /etc/krb5.keytab ] ||
-        { [ -z "$(packages_missing_for harlen-domain)" ] && ls /usr/lib/*/sasl2/libgssapiv2.so; } ||
-        say "The agent can't ask this machine's domain without the packages libldap-2.5-0" \
+        { ls /usr/lib/*/libldap*.so.? && ls /usr/lib/*/sasl2/libgssapiv2.so; } ||
+        say "The agent can't ask this machine's domain without the packages ldap-utils" \
             "libsasl2-modules-gssapi-mit"
     [ -e /etc/gss/mech.d/mech.ntlmssp.conf ] ||
         say "The agent can't log on to NTLM proxies without the package gss-ntlmssp"

@@ -10,7 +10,7 @@ from pathlib import Path
 from urllib.parse import quote
 from uuid import uuid4
 
-from installed import PROMPT, Failure, machine_and_appliance, say, wait_for
+from installed import PROMPT, Failure, desktop, machine_and_appliance, say, wait_for
 
 KEY = "the agent's key"
 CONFIGURATION = PROMPT | {
@@ -38,8 +38,9 @@ def show_session(machine, appliance):
     invitation = machine.folder / "invitation"
     machine.offer_session(appliance, f'#!/bin/sh\necho "$2" >{invitation}\nexit\n')
     session = "session 4711 of the demonstration"
-    machine.run("harlen-client", "--launch-session",
-                f"harlen-demo:?supportSessionStartInfo={quote(session)}")
+    with desktop() as display:
+        machine.run("harlen-client", "--launch-session",
+                    f"harlen-demo:?supportSessionStartInfo={quote(session)}", DISPLAY=display)
     appliance.wait("/get_wqc")
     if wait_for("the session", lambda: invitation.exists() and invitation.read_text()).strip() \
             != session:

@@ -6,6 +6,7 @@ It runs as a service that thinks a temporary folder to be its machine. All of it
 import json
 import os
 import signal
+import socket
 import subprocess
 import sys
 import tempfile
@@ -75,6 +76,16 @@ def running(*command, **options):
             with suppress(ProcessLookupError):
                 os.killpg(process.pid, signal.SIGKILL)
             process.wait()
+
+
+@contextmanager
+def desktop():
+    """The name of an X display, for those who ask only whether it is there."""
+    number = os.getpid()
+    with socket.socket(socket.AF_UNIX) as server:
+        server.bind(f"\0/tmp/.X11-unix/X{number}")
+        server.listen()
+        yield f":{number}"
 
 
 class Appliance:
@@ -206,8 +217,8 @@ class Machine:
                   "system/usr/share/applications/harlen-url-harlen-demo.desktop")
         return [place for place in places if (self.folder / place).exists()]
 
-    def run(self, program, *arguments):
-        return run(self.agent / program, *arguments, env=self._environment)
+    def run(self, program, *arguments, **variables):
+        return run(self.agent / program, *arguments, env=self._environment | variables)
 
     def processes(self, program=""):
         """Those that run a program of the agent."""

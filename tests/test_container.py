@@ -1,25 +1,29 @@
-"""The README's part on installing, line by line, in a Debian that runs systemd.
+"""The README's part on installing, line by line, in a Debian like this one that runs systemd.
 
     python3 tests/test_container.py [DEBIAN]
 
 This machine makes the installer and has the appliance. The lines with sudo are for the other one,
 which sees the same network and sources. There an image of a third machine is made, too. DEBIAN is
 a folder where debootstrap has put systemd and the packages that the agent needs; it is changed.
-Without one it is made.
+Without one it is made, and so are later ones, in which the same installer has to work.
 """
 
+import platform
 import re
 import socket
 import subprocess
 import sys
 import tempfile
+from concurrent.futures import ThreadPoolExecutor
 from contextlib import ExitStack, contextmanager
 from pathlib import Path
 from shutil import copy
 from urllib.parse import quote
 
-from installed import PROMPT, SOURCE, Appliance, Failure, Machine, run, running, say, wait_for
+from installed import (PROMPT, SOURCE, Appliance, Failure, Machine, desktop, run, running, say,
+                       wait_for)
 
+RELEASES = ["bookworm", "trixie"]
 PACKAGES = ["systemd", "systemd-sysv", "dbus", "sudo"]  # for the machine itself
 # What changes without the agent, too.
 # An agent that is installed so early can't start before its installer has ended.
@@ -70,13 +74,28 @@ class Container:
         return {name for name in names if not RESTLESS.match(name)}
 
 
+def make_debians(folder, packages):
+    """This machine's release, and those that have come since."""
+    def make(release):
+        debian = folder / release
+        run("debootstrap", "--variant=minbase", f"--include={','.join(PACKAGES)}", release, debian)
+        # It also knows packages by the names that they had before.
+        run("chroot", debian, "env", "DEBIAN_FRONTEND=noninteractive", "apt-get", "install", "--yes",
+            "--no-install-recommends", *packages)
+        return debian
+
+    own = platform.freedesktop_os_release()["VERSION_CODENAME"]
+    with ThreadPoolExecutor() as pool:
+        return [*pool.map(make, RELEASES[RELEASES.index(own):])]
+
+
 def read_manual():
     return (SOURCE / "README.md").read_text().split("## Installing it")[1].split("\n## ")[0]
 
 
 def read_packages():
     """Those that the agent needs, and those for its users to see it."""
-    needed, _, rest = read_manual().partition("That one needs")[2].partition("For its users")
+    needed, _, rest = read_manual().partition("is for needs")[2].partition("For its users")
     return [re.findall("`(.+?)`", text) for text in (needed, rest.partition("installer")[0])]
 
 
@@ -94,10 +113,9 @@ def open_link(container, machine, appliance):
     entry = container.run("cat /usr/share/applications/harlen-url-harlen-example.desktop")
     program = re.search("Exec=(.*) %u", entry)[1]
     start = quote("session 4711, which begins with a link")
-    with socket.socket(socket.AF_UNIX) as desktop:
-        desktop.bind("\0/tmp/.X11-unix/X4711")  # which the container shares, like the network
-        desktop.listen()
-        container.run(f"DISPLAY=:4711 {program} 'harlen-example:?supportSessionStartInfo={start}'")
+    with desktop() as display:  # the container shares it, like the network
+        container.run(f"DISPLAY={display} {program} "
+                      f"'harlen-example:?supportSessionStartInfo={start}'")
     wait_for("the session", lambda: "4711" in container.run("cat /root/invitation || :"))
     container.run("rm /root/invitation")
 
@@ -147,16 +165,22 @@ def boot_image(image, prepare, appliance):
         yield appliance.wait("thinHarlenAuthenticate")
 
 
+def serve_later_release(container, install, appliance):
+    with container.booted():
+        container.run(install)
+        appliance.wait("thinHarlenAuthenticate")
+        # This program knows a library by its name in each release, and fails without it.
+        container.run("echo {} >/root/question && /opt/harlen/agent/harlen-domain /root/question")
+
+
 def main(debian=None):
     needed, for_users = read_packages()
     with ExitStack() as stack:
-        if not debian:
-            # Below a folder that is only ours, as this one is "/" for all users there.
-            debian = stack.enter_context(tempfile.TemporaryDirectory(dir="/var/tmp")) + "/debian"
-            run("debootstrap", "--variant=minbase", f"--include={','.join(PACKAGES + needed)}",
-                "bookworm", debian)
-        container = Container(Path(debian))
-        image = Path(stack.enter_context(tempfile.TemporaryDirectory(dir="/var/tmp"))) / "image"
+        # Only ours, as folders in it are "/" for all users there.
+        folder = Path(stack.enter_context(tempfile.TemporaryDirectory(dir="/var/tmp")))
+        debian, *later = [Path(debian)] if debian else make_debians(folder, needed)
+        container = Container(debian)
+        image = folder / "image"
         run("cp", "-a", debian, image)
         here, there = read_lines()
         install, verify, remove, *prepare = there
@@ -198,6 +222,9 @@ def main(debian=None):
         logins += boot_image(image, prepare, appliance)
         if len({login["systemId"]["soft"] for login in logins}) != len(logins):
             raise Failure("machines take each other's place at the appliance")
+        for debian in later:
+            say(f"{install}    # in {debian.name}")
+            serve_later_release(Container(debian), install, appliance)
 
 
 if __name__ == "__main__":

@@ -173,17 +173,19 @@ class Installer(unittest.TestCase):
         run(SOURCE / "tools/vorla-sign", "keys", self.machine.folder / "foreign")
         own, other = (b"".join((keys / "site.pem").read_bytes().splitlines()[1:-1])
                       for keys in (BUILD / "keys", self.machine.folder / "foreign"))
-        foreign = self.machine.make_installer(
-            "foreign.run", NEW, lambda folder: (folder / "harlen-client").write_bytes(
-                (folder / "harlen-client").read_bytes().replace(own, other)))
         before, running = self.files(), set(self.machine.processes())
         with self.assertRaisesRegex(Failure, "INSTALLDIR=FOLDER"):
             self.machine.install(self.setup, "INSTALDIR=/srv")
-        with self.assertRaises(Failure):
-            self.machine.install(foreign)
+        for old, new, reason in (
+                (own, other, "this version doesn't accept the settings of the site"),
+                (b"GLIBC_2.3", b"GLIBC_9.3", "made on a newer Debian")):
+            mistaken = self.machine.make_installer(
+                "mistaken.run", NEW, lambda folder: (folder / "harlen-client").write_bytes(
+                    (folder / "harlen-client").read_bytes().replace(old, new)))
+            with self.assertRaises(Failure):
+                self.machine.install(mistaken)
+            self.assertIn(reason, self.machine.installer_log.read_text())
         self.assertEqual((self.files(), set(self.machine.processes())), (before, running))
-        self.assertIn("this version doesn't accept the settings of the site",
-                      self.machine.installer_log.read_text())
 
     def test_appliances_may_let_it_run_in_any_way(self):
         self.appliance.do("answer 101", on="asksForBuild")

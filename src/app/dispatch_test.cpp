@@ -49,6 +49,7 @@ TEST_F(Program, doesWhatItsOptionsSay) {
         {{"--uninstall-nsis", "--verify-online"}, 0},
         {{"-sendcrash"}, 1},
         {{"-general-exec"}, 1},
+        {{"--quiet-restart-service"}, 0},
         {{"--cxn-factory-proxy-detect"}, 1},
         {{"--test-crash", "-test"}, 0},
     };

@@ -79,6 +79,7 @@ Instance::Instance(const std::string& endpoint, AConfigDB& settings, AConfigDB& 
 
 // An agent that has no key yet speaks the language of its system.
 void Instance::loadLanguage() {
+    TRACE(HARLEN_CLIENT, DBG1, "dharl::`anonymous-namespace'::fetchAndLoadRDF");
     const std::string code = m_application.nls().localeCode(false);
     const std::string key = code.empty() ? m_agent.settings().authKey() : "";
     if (!m_application.nls().loadGlobalRDF(code, key, false))

@@ -7,6 +7,7 @@
 #include "app/log_set_up.h"
 #include "app/modes.h"
 #include "app/user_interface.h"
+#include "log/log.h"
 #include "platform/folders.h"
 
 namespace dharl {
@@ -25,6 +26,7 @@ const UserInterface& userInterface() {
 }  // namespace
 
 int runUI(const std::string& endpoint, bool isAlone) {
+    TRACE(HARLEN_CLIENT, DBG1, "dharl::Instance::runUI");
     if (isAlone)
         tagProcess("HUI");
     return userInterface().runTray(endpoint, isAlone);

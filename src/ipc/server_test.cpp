@@ -92,11 +92,8 @@ TEST(Client, givesUpOnABusyServer) {
     host::TestHost machine;
     const auto listener = host::PipeListener::open("agent", {});
     std::vector<std::unique_ptr<ipc::MessageStream>> waiting;
-    std::thread([&] {
-        AThread::current().requestStop();  // so that no attempt waits for the next
-        EXPECT_THROW(while (true) waiting.push_back(ipc::connect("agent")),
-                     ipc::ClientBusyException);
-    }).join();
+    EXPECT_THROW(while (true) waiting.push_back(ipc::connect("agent", 0ms)),
+                 ipc::ClientBusyException);
 }
 
 TEST(Client, noticesAtOnceThatTheServerIsKilled) {

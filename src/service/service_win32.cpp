@@ -74,6 +74,8 @@ ErrorCode AServiceWin32::Run() {
     currentService = this;
     const ErrorCode error = host::runService(
         [this](const auto& arguments) {
+            AThread::setCurrentName("service");
+            TRACE(UTIL, DBG2, "AServiceWin32::StaticServiceMain");
             m_arguments = arguments;
             serviceMain();
         },
@@ -84,7 +86,6 @@ ErrorCode AServiceWin32::Run() {
 }
 
 void AServiceWin32::serviceMain() {
-    AThread::setCurrentName("service");
     TRACE(UTIL, DBG2, "AServiceWin32::ServiceMain");
     report([](auto& status) {
         using host::Accepts;

@@ -129,7 +129,7 @@ CallbackButton::SubmitResult CallbackButtonDirect::submit(
 CallbackButton::SubmitResult CallbackButtonDirect::handleSubmission(const std::string& program,
                                                                     const std::string& startInfo,
                                                                     double elevationMode) {
-    TRACE(HARLEN_CLIENT, DBG1, "harlen::CallbackButtonDirect::handleSubmission");
+    TRACE(HARLEN_CLIENT, DBG1, "harlen::CallbackButtonDirectWin32::handleSubmission");
     const int mode = int(std::clamp<double>(elevationMode, INT_MIN, INT_MAX));
     if (mode < 0 || mode > 2)
         throw std::runtime_error("unhandled elevation mode: " + std::to_string(mode));

@@ -129,6 +129,7 @@ void HarlenClientDirect::label() {
 }
 
 void HarlenClientDirect::describe() {
+    TRACE(HARLEN_CLIENT, DBG1, "HarlenClientDirect::recomputeDescription");
     const std::string host = getSiteSetting("WWWHOST");
     const auto text = [&] {
         if (!m_enableAction.isRunning().getValue())
@@ -137,7 +138,7 @@ void HarlenClientDirect::describe() {
             return m_passiveAvailable.getValue()
                        ? TR("#COMPANY #HARLEN_CLIENT available for \n%1$s", host)
                        : TR("#COMPANY #HARLEN_CLIENT unavailable for \n%1$s", host) + "\n" +
-                             m_passiveAvailable.getText();
+                             m_passiveAvailable.getValueText();
         switch (m_state.getValue()) {
             case HarlenClientState::Disconnected:
                 return TR("#COMPANY #HARLEN_CLIENT disconnected from \n%1$s", host);
@@ -159,6 +160,11 @@ void HarlenClientDirect::unharl(const std::string& reason) {
 
 void HarlenClientDirect::spawnSession(const wire::SpawnHarlenClientSupportSessionDetails& details) {
     m_sessionClient.spawnSession(*details.supportSessionStartInfo);
+}
+
+void HarlenClientDirect::launchEndpointJob(const std::string& job) {
+    TRACE(HARLEN_CLIENT, DBG1, "HarlenClientDirect::launchEndpointJob");
+    m_jobs.launchEndpointJob(job);
 }
 
 // Enable

@@ -113,7 +113,7 @@ private:
     bool isDrone() const override { return false; }
     void updateHandedToDroneManager() override {}
     void spawnSession(const wire::SpawnHarlenClientSupportSessionDetails& details) override;
-    void launchEndpointJob(const std::string& job) override { m_jobs.launchEndpointJob(job); }
+    void launchEndpointJob(const std::string& job) override;
     void respawn() override { eventRespawn.emit(); }
     void unharl(const std::string& reason) override;
     void aboutToUpgrade(const FennorVersion& version) override {

@@ -170,9 +170,11 @@ void HarlenClientLogic::proceed() {
         return;
     const ConnectionPlan::Step step = m_plan.next({});
     switch (step.kind) {
-        case ConnectionPlan::Step::Connect:
+        case ConnectionPlan::Step::Connect: {
+            TRACE(HARLEN_CLIENT, DBG1, "harlen::HarlenClientLogic::async_connect");
             m_session.requestConnect(step.host, m_trouble.isTold(step.host));
             break;
+        }
         case ConnectionPlan::Step::Leave:
             m_session.disconnect();
             break;

@@ -33,7 +33,10 @@ protected:
         m_process.eventContext().settle();
     }
     void start() {
-        onQueue([this] { m_logic.emplace(m_process, m_process.settings()); });
+        onQueue([this] {
+            m_logic.emplace(m_process, m_process.settings());
+            m_logic->stats().eventConsoleStatsRequested.connect(&m_console, [] {});
+        });
         housekeeping();
     }
     void housekeeping() {
@@ -71,6 +74,7 @@ protected:
     harlen::TestAgent m_process{m_machine};
     harlen::HarlenClientSettings& m_settings = m_process.settings();
     std::optional<harlen::HarlenClientLogic> m_logic;
+    signals::has_slots m_console;
 };
 
 TEST_F(Logic, staysConnectedWhileItIsActive) {

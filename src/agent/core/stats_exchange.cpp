@@ -37,6 +37,7 @@ StatsExchange::StatsExchange(HarlenClientLogic& logic)
 }
 
 void StatsExchange::request(const StatsSelection& wanted) {
+    TRACE(HARLEN_CLIENT, DBG1, "harlen::HarlenClientLogic::onRequestStats");
     m_requested = wanted;
     if (eventConsoleStatsRequested.connectionCount() == 0)
         return send(wanted);

@@ -133,6 +133,31 @@ TEST_F(TransportTest, clientsCanBeTurnedAway) {
     EXPECT_TRUE(client.sendMessage(Message(), {}));
 }
 
+TEST_F(TransportTest, aClientMayCheckTheServer) {
+    serve(answerTo);
+    TransportClientIPC client(m_context);
+    EXPECT_THROW(client.connect("agent", 1s,
+                                [](ipc::MessageStream& server) {
+                                    EXPECT_EQ(server.peerIdentity().pid, getpid());
+                                    throw std::runtime_error("not this one");
+                                }),
+                 std::runtime_error);
+    EXPECT_THROW(client.sendMessage(Message(), {}), std::runtime_error);
+    client.connect("agent", 1s, [](auto&) {});
+    EXPECT_TRUE(client.sendMessage(Message(), {}));
+}
+
+TEST_F(TransportTest, takesConnectionsThatAreThereAlready) {
+    serve(answerTo);
+    ipc::Server other;
+    other.listen("other", {}, [this](auto stream) { m_server.addStream(std::move(stream)); });
+    TransportClientIPC client(m_context);
+    for (int i = 0; i < 2; ++i) {  // the second in place of the first
+        client.setStream(ipc::connect("other"));
+        EXPECT_TRUE(client.sendMessage(Message(), {}));
+    }
+}
+
 // What any local user may do to the service.
 class UnfairClient : public TransportTest {
 protected:

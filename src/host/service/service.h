@@ -55,9 +55,9 @@ ErrorCode reportStatus(const ServiceStatus& status);
 // --- From outside, for the user whom the supervisor belongs to
 
 struct ServiceSettings {
-    std::string displayName;
-    std::vector<std::string> command;
-    std::string description;
+    std::string displayName = {};
+    std::vector<std::string> command = {};
+    std::string description = {};
     // The first failure takes the first delay and so on, later ones the last, until there was none
     // for the reset period. Without delays a failed service stays down.
     std::vector<std::chrono::milliseconds> restartDelays;
