@@ -80,7 +80,7 @@ SessionBus::SessionBus() : m_bus(nullptr, sd_bus_close_unref) {
     if (sd_bus_open_user(&opened) < 0)
         return;
     m_bus.reset(opened);
-    sd_bus_set_method_call_timeout(opened, 2'000'000);
+    sd_bus_set_method_call_timeout(opened, 5'000'000);
 }
 
 Result<json> SessionBus::take(sd_bus_message* answer, sd_bus_error& error) {
@@ -88,9 +88,11 @@ Result<json> SessionBus::take(sd_bus_message* answer, sd_bus_error& error) {
         answer, sd_bus_message_unref);
     const bool isMissing = !answer && (!sd_bus_error_is_set(&error) ||
                                        sd_bus_error_has_name(&error, SD_BUS_ERROR_SERVICE_UNKNOWN));
+    const bool isLate =
+        sd_bus_error_has_names(&error, SD_BUS_ERROR_TIMEOUT, SD_BUS_ERROR_NO_REPLY) > 0;
     sd_bus_error_free(&error);
     if (!answer)
-        return Failure{isMissing ? Error::NotFound : Error::NotAllowed};
+        return Failure{isMissing ? Error::NotFound : isLate ? Error::TimedOut : Error::NotAllowed};
     return readValues(answer);
 }
 

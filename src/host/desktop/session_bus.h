@@ -17,7 +17,7 @@ nlohmann::json readValues(sd_bus_message* message);
 nlohmann::json property(const nlohmann::json& dictionary, std::string_view name);
 
 // The way to the services that the user's desktop offers to his programs. One thread at a time may
-// use it, and a service that doesn't answer fails after two seconds.
+// use it, and a service that doesn't answer fails after five seconds.
 class SessionBus {
 public:
     struct Object {

@@ -229,6 +229,7 @@ void VideoStream::readPointer(const spa_buffer& buffer, Pointer& pointer) {
         !told.bitmap_offset)
         return;
     ++pointer.changes;
+    pointer.lastChange = std::chrono::steady_clock::now();
     pointer.isVisible = isVisible;
     if (!isVisible)
         return;

@@ -43,6 +43,7 @@ public:
     // The pointer, where it shows in the picture. Its own picture stays when it has left.
     struct Pointer {
         uint64_t changes = 0;
+        std::chrono::steady_clock::time_point lastChange = {};
         bool isVisible = false;
         int x = 0;
         int y = 0;

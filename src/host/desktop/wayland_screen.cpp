@@ -7,6 +7,7 @@
 #include <optional>
 
 #include "host/desktop/gnome_cast.h"
+#include "host/desktop/gnome_control.h"
 #include "host/desktop/gnome_monitors.h"
 #include "host/desktop/kde_screen.h"
 #include "host/desktop/row_scaler.h"
@@ -62,9 +63,9 @@ public:
     }
 
 private:
-    std::vector<GnomeMonitor> monitors();
+    const std::vector<GnomeMonitor>& monitors();
     std::vector<GnomeMonitor> recordable() {
-        auto all = monitors();
+        const auto& all = monitors();
         return all.empty() || !VideoStream::isAvailable() ? std::vector<GnomeMonitor>() : all;
     }
     Result<Picture> copyGnome(const std::vector<GnomeMonitor>& monitors, const Rect& from);
@@ -74,17 +75,29 @@ private:
     const std::unique_ptr<Screen> m_x;
     std::mutex m_mutex;
     SessionBus m_bus;
+    std::vector<GnomeMonitor> m_monitors;                       // empty: ask
     std::map<std::string, std::unique_ptr<GnomeCast>> m_casts;  // by connector
 };
 
-std::vector<GnomeMonitor> WaylandScreen::monitors() {
-    auto monitors = gnomeMonitors(m_bus);
-    // The desktop may have been started anew since.
-    if (!m_bus.isOpen()) {
-        m_bus = SessionBus();
-        monitors = gnomeMonitors(m_bus);
+// The desktop answers only between two pictures, so it is asked only when they have changed.
+const std::vector<GnomeMonitor>& WaylandScreen::monitors() {
+    while (m_bus.isOpen() && sd_bus_process(m_bus.get(), nullptr) > 0) {
     }
-    return monitors;
+    if (!m_bus.isOpen()) {  // not yet, or the user's desktop has been started anew
+        m_bus = SessionBus();
+        m_monitors.clear();
+        const auto forget = [](sd_bus_message*, void* monitors, sd_bus_error*) {
+            static_cast<std::vector<GnomeMonitor>*>(monitors)->clear();
+            return 0;
+        };
+        if (m_bus.isOpen())
+            sd_bus_match_signal(m_bus.get(), nullptr, nullptr, "/org/gnome/Mutter/DisplayConfig",
+                                "org.gnome.Mutter.DisplayConfig", "MonitorsChanged", forget,
+                                &m_monitors);
+    }
+    if (m_monitors.empty())
+        m_monitors = gnomeMonitors(m_bus);
+    return m_monitors;
 }
 
 std::vector<Display> WaylandScreen::displays() {
@@ -186,7 +199,8 @@ Result<std::pair<int, int>> WaylandScreen::pointer() {
     const auto pointer = findPointer(all);
     if (!pointer)
         return Failure{pointer.code()};
-    return std::pair(pointer->x, pointer->y);
+    return GnomeControl::movedSince(pointer->lastChange)
+        .value_or(std::pair(pointer->x, pointer->y));
 }
 
 }  // namespace

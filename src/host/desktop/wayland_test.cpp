@@ -67,6 +67,15 @@ public:
         return std::exchange(m_events, {});
     }
 
+    void narrow(int width) {  // the left monitor
+        m_width = width;
+        host::SessionBus bus;
+        constexpr auto service = "org.gnome.Mutter.DisplayConfig";
+        sd_bus_emit_signal(bus.get(), "/org/gnome/Mutter/DisplayConfig", service, "MonitorsChanged",
+                           "");
+        EXPECT_TRUE(bus.call({service, "/", service}, "Ping"));  // which sends that, too
+    }
+
     std::atomic<bool> refuses = false;  // to show itself
     std::atomic<int> sessions = 0;
     std::atomic<bool> hasEndedSession = false;  // by its user
@@ -116,11 +125,12 @@ private:
         return sd_bus_reply_method_return(call, "a{sv}", 4, "width", "u", width, "height", "u",
                                           height, "stride", "u", width * 4, "format", "u", 6U);
     }
-    static int describe(sd_bus_message* call) {
+    int describe(sd_bus_message* call) const {
         return sd_bus_reply_method_return(
-            call, "ua((ssss)a(siiddada{sv})a{sv})a(iiduba(ssss)a{sv})a{sv}", 1U,             //
-            2, "L", "", "", "", 1, "", 1000, 500, 60.0, 1.0, 0, 1, "is-current", "b", 1, 0,  //
-            "R", "", "", "", 1, "", 1000, 500, 60.0, 1.0, 0, 1, "is-current", "b", 1, 0,     //
+            call, "ua((ssss)a(siiddada{sv})a{sv})a(iiduba(ssss)a{sv})a{sv}", 1U,  //
+            2, "L", "", "", "", 1, "", m_width.load(), 500, 60.0, 1.0, 0, 1, "is-current", "b", 1,
+            0,                                                                            //
+            "R", "", "", "", 1, "", 1000, 500, 60.0, 1.0, 0, 1, "is-current", "b", 1, 0,  //
             2, 0, 0, 1.0, 0U, 1, 1, "L", "", "", "", 0, 1000, 0, 1.0, 0U, 0, 1, "R", "", "", "", 0,
             1, "layout-mode", "u", 2U);
     }
@@ -129,6 +139,7 @@ private:
     const std::string m_socket = host::folder(host::Folder::Temp) + "bus";
     pid_t m_daemon = 0;
     std::optional<host::SessionBus> m_bus;
+    std::atomic<int> m_width = 1000;
     std::mutex m_mutex;
     std::vector<std::string> m_events;
     std::atomic<bool> m_isOver = false;
@@ -183,6 +194,10 @@ TEST(WaylandDesktop, ShowsItselfToWhomItLikes) {
         WaylandDesktop desktop(gnome);
         EXPECT_EQ(screen->displays().size(), 2);
         EXPECT_EQ(screen->probe().first, 0);
+        desktop.narrow(800);
+        EXPECT_EQ(host::waitUntil(host::Wait{10s},
+                                  [&](auto) { return screen->displays()[0].area.width == 800; }),
+                  host::Error::None);
         desktop.refuses = true;
         EXPECT_EQ(grab(), host::Error::NotAllowed);
     }
