@@ -12,7 +12,7 @@
 struct RouteResults {
     ConnectionResult connection;  // has no socket after a ping
     size_t worked = 0;
-    std::string host;  // the last that it led to
+    std::string host;                          // the last that it led to
     std::vector<ProxyCandidate> wantPassword;  // in the order in which they were gathered
     std::vector<net::ProxyServer> unreachable;
 };
