@@ -28,6 +28,7 @@ struct Library {
     FUNCTION(pw_stream_new);
     FUNCTION(pw_stream_add_listener);
     FUNCTION(pw_stream_connect);
+    FUNCTION(pw_stream_set_active);
     FUNCTION(pw_stream_update_params);
     FUNCTION(pw_stream_dequeue_buffer);
     FUNCTION(pw_stream_queue_buffer);
@@ -146,6 +147,11 @@ bool VideoStream::run(std::chrono::milliseconds limit) {
     const int done = pw_loop_iterate(loop, int(limit.count()));
     pw_loop_leave(loop);
     return (done >= 0 || done == -EINTR) && !m_isOver;
+}
+
+void VideoStream::restart() {
+    for (const bool isActive : {false, true})
+        pipewire().pw_stream_set_active(m_connection->stream.get(), isActive);
 }
 
 // The desktop then lays each picture into memory, and the pointer beside it.

@@ -29,6 +29,8 @@ public:
 
     // Takes what has come, and waits for it at most that long. False: nothing will come any more.
     bool run(std::chrono::milliseconds limit);
+    // Has the desktop draw a picture, though nothing has changed.
+    void restart();
 
     // What follows is valid under this lock.
     std::mutex& mutex() { return m_mutex; }

@@ -61,6 +61,8 @@ Result<DisplayFrame> GnomeOutput::next(std::chrono::milliseconds limit) {
     DisplayFrame frame = m_pointer;
     frame.changed = std::exchange(m_changed, {});
     frame.texture = frame.changed.empty() ? nullptr : m_picture;
+    if (!frame.texture && m_last.pointer == before.pointer)
+        return Failure{Error::TimedOut};  // the desktop has drawn the same once more
     return frame;
 }
 

@@ -109,6 +109,9 @@ std::vector<Display> WaylandScreen::displays() {
 }
 
 std::pair<int, ErrorCode> WaylandScreen::probe() {
+    // The windows of this program are on the server for X, whatever the desktop shows of itself.
+    if (const auto x = m_x->probe(); x.first == 1)
+        return x;
     const std::lock_guard lock(m_mutex);
     const bool canCopy = !recordable().empty() || canCopyKde(m_bus);
     return {canCopy ? 0 : 4, canCopy ? Error::None : Error::NotFound};

@@ -216,4 +216,10 @@ TEST(WaylandDesktop, ShowsItselfToWhomItLikes) {
     EXPECT_EQ(pixel & 0xFFFFFF, 0);
 }
 
+// Qt would end the process.
+TEST(WaylandDesktop, IsNoPlaceForWindowsWithoutItsServerForX) {
+    const WaylandDesktop desktop(gnome);
+    EXPECT_EQ(host::makeWaylandScreen(host::makeXScreen())->probe().first, 1);
+}
+
 }  // namespace
