@@ -79,6 +79,8 @@ detail::ApplicationArguments::ApplicationArguments() {
     // Qt looks at these when it starts.
     QCoreApplication::setAttribute(Qt::AA_EnableHighDpiScaling);
     QCoreApplication::setAttribute(Qt::AA_UseHighDpiPixmaps);
+    // Or the first window loads the driver of the graphics adapter, which takes 30 MB.
+    QCoreApplication::setAttribute(Qt::AA_ForceRasterWidgets);
 }
 
 HarlApplication::HarlApplication() : QApplication(count, texts.data()) {

@@ -53,6 +53,10 @@ QIcon GraphicsProvider::icon(Icon icon, std::optional<Icon> whenSelected) const 
     return pictures;
 }
 
+QIcon GraphicsProvider::waitingBadge() const {
+    return QIcon(findFile(fileOf(Icon::WaitingBadge)));
+}
+
 QIcon GraphicsProvider::iconForStartOption(const std::string& name) const {
     QIcon pictures;
     if (!name.empty())

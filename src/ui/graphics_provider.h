@@ -28,6 +28,8 @@ public:
 
     // With `whenSelected` it has another picture where the user has selected what it stands for.
     QIcon icon(Icon icon, std::optional<Icon> whenSelected = {}) const;
+    // For an action that waits or works. It is drawn only where it is painted onto an icon.
+    QIcon waitingBadge() const;
     // One that stands with an option by which an action can be started, by the name of its file.
     QIcon iconForStartOption(const std::string& name) const;
     // Runs, and is shared by all who show it.

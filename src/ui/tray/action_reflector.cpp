@@ -28,7 +28,7 @@ std::string listReasons(std::string text) {
 
 template <class State>
 ActionLook<State>::ActionLook() {
-    const QIcon badge = HarlApplication::graphics().icon(GraphicsProvider::Icon::WaitingBadge);
+    const QIcon badge = HarlApplication::graphics().waitingBadge();
     if constexpr (std::same_as<State, ContinuousActionState>) {
         checkedIn = {State::Running};
         icons.badge(State::Waiting, badge);
