@@ -73,6 +73,8 @@ protected:
         tool({"user", "setpassword", "PC7$", "--newpassword=M4chine!secret"});
         tool({"group", "addmembers", "Domain Admins", "PC7$"});
         tool({"spn", "add", "ldap/dc1.corp.example", "DC1$"});
+        tool({"sites", "create", "Berlin"});
+        tool({"sites", "subnet", "create", "10.77.0.0/28", "Berlin"});
         tool({"domain", "passwordsettings", "set", "--account-lockout-threshold=2"});
         tool({"domain", "exportkeytab", m_machine.path() + "system/etc/krb5.keytab",
               "--principal=PC7$"});
@@ -98,6 +100,10 @@ TEST_F(Domain, isAskedForItsAccounts) {
     EXPECT_EQ(host::directoryFact(host::DirectoryFact::Domain)->at(0), "CORP");
     const std::string pc7 = host::directoryFact(host::DirectoryFact::Computer)->at(0);
     EXPECT_EQ(pc7, "CN=PC7,CN=Computers,DC=corp,DC=example");
+    EXPECT_EQ(host::directoryFact(host::DirectoryFact::Site)->at(0), "Berlin");
+    EXPECT_EQ(*host::directoryFact(host::DirectoryFact::Servers),
+              std::vector<std::string>{"dc1.corp.example"});
+    EXPECT_EQ(*host::siteOfServer("dc1.corp.example"), "Default-First-Site-Name");
     EXPECT_EQ(host::translateName(pc7, NameForm::DistinguishedName, NameForm::Guid)->size(), 38u);
     EXPECT_EQ(*host::translateName("CORP", NameForm::Account, NameForm::DistinguishedName),
               "DC=corp,DC=example");
