@@ -19,9 +19,8 @@ using nlohmann::json;
 
 namespace {
 
-SecureBuffer password() {
-    char16_t text[] = u"new secret";
-    return SecureBuffer::fromBytes(text, sizeof text);
+SecureBuffer password(std::u16string text = u"new secret") {
+    return SecureBuffer::fromBytes(text.data(), (text.size() + 1) * sizeof(char16_t));
 }
 
 class CredentialActionsTest : public testing::Test {
@@ -90,6 +89,8 @@ TEST_F(CredentialActionsTest, findsDomainAccountsByTheirNames) {
                         {"account", "CORP\\alice"},
                         {"principal", "alice@corp"},
                         {"service", "HTTP"},
+                        {"display", "Alice Ames"},
+                        {"canonical", "corp/Users/Alice"},
                         {"locked", true}};
     const std::string path = m_machine.path() + "directory.json";
     const struct {
@@ -106,6 +107,9 @@ TEST_F(CredentialActionsTest, findsDomainAccountsByTheirNames) {
         {ADConnectionType::Server, Username::UserId, "S-1-5-21-7", "LDAP://dc1/<SID=S-1-5-21-7>"},
         {ADConnectionType::Server, Username::Account, "CORP\\alice", "LDAP://dc1/CN=Alice"},
         {ADConnectionType::Server, Username::Principal, "HTTP@corp", "spn: HTTP"},
+        {ADConnectionType::Server, Username::Display, "Alice Ames", "LDAP://dc1/CN=Alice"},
+        {ADConnectionType::Server, Username::CanonicalExtended, "corp/Users\nAlice",
+         "LDAP://dc1/CN=Alice"},
     };
     for (const auto& [type, form, name, line] : cases) {
         host::replaceFile(
@@ -119,6 +123,22 @@ TEST_F(CredentialActionsTest, findsDomainAccountsByTheirNames) {
     EXPECT_THROW(CredentialActions("dc1", ADConnectionType::Server)
                      .rotateCredentialPassword(Username(13), "x", password()),
                  std::system_error);
+}
+
+TEST_F(CredentialActionsTest, actsInTheDomainAsTheGivenUser) {
+    const json objects = {{{"distinguishedName", "CN=Alice"}},
+                          {{"distinguishedName", "CN=Head"},
+                           {"account", "CORP\\head"},
+                           {"password", *host::passwordHash(u"right")}}};
+    host::replaceFile(m_machine.path() + "directory.json",
+                      json{{"domain", "CORP"}, {"objects", objects}}.dump());
+    const auto rotateAs = [](const char16_t* user, const char16_t* secret) {
+        CredentialActions("CORP", ADConnectionType::Serverless,
+                          std::make_shared<WinntCredential>(user, password(secret), u""))
+            .rotateCredentialPassword(Username::DistinguishedName, "CN=Alice", password());
+    };
+    EXPECT_THROW(rotateAs(u"CORP\\head", u"wrong"), std::system_error);
+    EXPECT_NO_THROW(rotateAs(u"CORP\\head", u"right"));
 }
 
 }  // namespace

@@ -164,7 +164,7 @@ Result<std::unique_ptr<DirectoryUser>> openDomainUser(std::string_view path, con
 }
 
 constexpr std::array keys = {"distinguishedName", "canonical", "account", "guid",
-                             "principal",         "service"};
+                             "principal",         "service",   "display"};
 
 Result<json> findObject(Domain& domain, NameForm form, std::string_view name, const Waiting& wait) {
     if (form != NameForm::Any)
