@@ -69,6 +69,7 @@ protected:
              "--host-name=dc1", "--host-ip=10.77.0.1", "--targetdir=" + m_folder, "--quiet"});
         ASSERT_TRUE(made && made->exitCode == 0);
         tool({"user", "create", "alice", "0ld!secret"});
+        tool({"user", "rename", "alice", "--display-name=Alice Ames"});
         tool({"computer", "create", "PC7"});
         tool({"user", "setpassword", "PC7$", "--newpassword=M4chine!secret"});
         tool({"group", "addmembers", "Domain Admins", "PC7$"});
@@ -114,6 +115,7 @@ TEST_F(Domain, isAskedForItsAccounts) {
         {"alice@corp.example", NameForm::Principal},
         {"corp.example/Users/alice", NameForm::Canonical},
         {guid, NameForm::Guid},
+        {"Alice Ames", NameForm::Display},
         {"alice", NameForm::Any}};
     for (const auto& [name, form] : names)
         EXPECT_EQ(*host::translateName(name, form, NameForm::DistinguishedName, wait), alice);
