@@ -79,14 +79,12 @@ FROM_LIBRARY(ldap_set_option);
 // or wrong ones.
 void keepServerNames() {
     constexpr std::string_view setting = "[libdefaults]\nrdns = false\n";
-    const int file = memfd_create("krb5.conf", 0);
-    const char* const others = getenv("KRB5_CONFIG");
+    const int file = memfd_create("krb5.conf", MFD_CLOEXEC);
+    const char* const known = getenv("KRB5_CONFIG");
+    const std::string files =
+        "/proc/self/fd/" + std::to_string(file) + ":" + (known ? known : "/etc/krb5.conf");
     if (write(file, setting.data(), setting.size()) == ssize_t(setting.size()))
-        setenv(
-            "KRB5_CONFIG",
-            ("/proc/self/fd/" + std::to_string(file) + ":" + (others ? others : "/etc/krb5.conf"))
-                .c_str(),
-            1);
+        setenv("KRB5_CONFIG", files.c_str(), 1);
 }
 
 // The machine's account in the domain, and tickets for it or for somebody else.

@@ -35,6 +35,8 @@ protected:
         m_network.ip("address add 10.77.0.5/24 dev eth0");
         mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr);
         m_machine.system("/etc/krb5.conf", "[libdefaults]\n");
+        // What it doesn't know, such as the name of an address, the controller asks itself for
+        // ever.
         m_machine.system("/etc/resolv.conf", "nameserver 10.77.0.1\n");
         const std::string names = m_machine.path() + "system/etc/resolv.conf";
         ASSERT_EQ(mount(names.c_str(), "/etc/resolv.conf", nullptr, MS_BIND, nullptr), 0);
