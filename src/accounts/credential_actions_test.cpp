@@ -125,20 +125,33 @@ TEST_F(CredentialActionsTest, findsDomainAccountsByTheirNames) {
                  std::system_error);
 }
 
-TEST_F(CredentialActionsTest, actsInTheDomainAsTheGivenUser) {
-    const json objects = {{{"distinguishedName", "CN=Alice"}},
-                          {{"distinguishedName", "CN=Head"},
-                           {"account", "CORP\\head"},
-                           {"password", *host::passwordHash(u"right")}}};
-    host::replaceFile(m_machine.path() + "directory.json",
-                      json{{"domain", "CORP"}, {"objects", objects}}.dump());
-    const auto rotateAs = [](const char16_t* user, const char16_t* secret) {
-        CredentialActions("CORP", ADConnectionType::Serverless,
-                          std::make_shared<WinntCredential>(user, password(secret), u""))
-            .rotateCredentialPassword(Username::DistinguishedName, "CN=Alice", password());
-    };
-    EXPECT_THROW(rotateAs(u"CORP\\head", u"wrong"), std::system_error);
-    EXPECT_NO_THROW(rotateAs(u"CORP\\head", u"right"));
+TEST_F(CredentialActionsTest, actsAsTheGivenUser) {
+    const std::string hash = *host::passwordHash(u"right");
+    useAccounts(m_machine, {{"svc", 1001}, {"head", 0, hash}, {"clerk", 1002, hash}});
+    host::replaceFile(
+        m_machine.path() + "directory.json",
+        json{{"domain", "CORP"},
+             {"objects",
+              {{{"distinguishedName", "svc"}},
+               {{"distinguishedName", "CN=Head"}, {"account", "CORP\\head"}, {"password", hash}}}}}
+            .dump());
+    const struct {
+        const char16_t *user, *password;
+        bool isAllowed;
+    } cases[] = {{u"CORP\\head", u"right", true},
+                 {u"CORP\\head", u"wrong", false},
+                 {u"clerk", u"right", false}};
+    for (const ADConnectionType type :
+         {ADConnectionType::LocalMachine, ADConnectionType::Serverless}) {
+        for (const auto& [user, secret, isAllowed] : cases) {
+            const CredentialActions actions(
+                "", type, std::make_shared<WinntCredential>(user, password(secret), u""));
+            const std::string failure = host::failureOf([&] {
+                actions.rotateCredentialPassword(Username::DistinguishedName, "svc", password());
+            });
+            EXPECT_EQ(failure.empty(), isAllowed) << failure;
+        }
+    }
 }
 
 }  // namespace
