@@ -88,7 +88,7 @@ std::tuple<std::string, security::SecureBuffer> Engine::createRSAKeyPair(unsigne
 
 std::unique_ptr<hash::Stream> Engine::createSignStream(
     hash::Algorithm algorithm, const security::SecureBuffer& privateKey) const {
-    digestFor(algorithm);
+    digestFor(algorithm);  // throws for one that we don't know
     const security::LockedVector<char> clear = privateKey.data();
     const auto decodeRsa = [](EVP_PKEY** key, const unsigned char** bytes, long size) {
         return d2i_PrivateKey(EVP_PKEY_RSA, key, bytes, size);

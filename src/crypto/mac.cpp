@@ -13,7 +13,7 @@ std::unique_ptr<hash::Stream> Engine::create(Algorithm algorithm, hash::Algorith
     if (algorithm != Algorithm::HMAC)
         throw std::runtime_error("unimplemented MAC algorithm -- " +
                                  std::to_string(static_cast<int32_t>(algorithm)));
-    hash::knownEvpDigest(hashAlgorithm);
+    hash::knownEvpDigest(hashAlgorithm);  // throws for one that we don't know
     const security::LockedVector<char> clear = key.data();
     const host::openssl::Key evpKey(EVP_PKEY_new_raw_private_key(
         EVP_PKEY_HMAC, nullptr, reinterpret_cast<const unsigned char*>(clear.data()),

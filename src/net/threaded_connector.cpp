@@ -5,10 +5,10 @@
 #include <mutex>
 #include <optional>
 #include <set>
-#include <vector>
 
 #include "runtime/clocks.h"
 #include "runtime/thread.h"
+#include "runtime/thread_pool.h"
 #include "socket/socket_watch.h"
 
 namespace net {
@@ -178,20 +178,18 @@ void ThreadedConnector::run(const Limits& limits, OnResult onResult, OnIdle onId
     TRACE(SOCK_PROXY, DBG3, "net::ThreadedConnector::run");
     // A rank whose jobs all hang mustn't keep the next from its turn.
     const size_t ranks = m_pending.empty() ? 1 : m_pending.rbegin()->first + 1;
-    std::vector<CThread> threads(limits.threads + ranks - 1);
-    m_run = std::make_shared<Run>(std::exchange(m_pending, {}), limits, threads.size(),
+    const size_t threads = limits.threads + ranks - 1;
+    m_run = std::make_shared<Run>(std::exchange(m_pending, {}), limits, threads,
                                   std::move(onResult), std::move(onIdle));
-    for (CThread& thread : threads)
-        thread.start("thrded-cntr", [run = m_run] { run->work(); });
+    CThreadPool pool(threads, "thrded-cntr");
+    for (size_t i = 0; i < threads; ++i)
+        pool.enqueue([run = m_run] { run->work(); });
+    pool.start();
 
     m_run->waitForEnd();
     m_run->cancel();
-    if (!m_run->waitForJobs()) {
-        for (CThread& thread : threads) {
-            if (thread.isRunning())
-                thread.abandon();
-        }
-    }
+    if (!m_run->waitForJobs())
+        pool.abandon();
     m_run.reset();
 }
 

@@ -61,7 +61,9 @@ int CDir::remove(bool later) const {
     if (rmdir(folder.c_str()) == 0)
         return 0;
     const int error = errno;
-    const bool isEmpty = error != ENOENT && error != ENOTDIR && error != ENOTEMPTY;
+    // Its error may come before that of a folder that isn't empty.
+    std::error_code unknown;
+    const bool isEmpty = error != ENOTDIR && fs::is_empty(folder, unknown);
     return later && isEmpty && !host::removeLater(folder) ? 0 : error;
 }
 

@@ -26,8 +26,8 @@ public:
     // there already, or an errno.
     int create(const FilePerms& perms = {}) const;
 
-    // Only an empty folder. With `later` one that can't be removed now goes at the next start,
-    // which counts as success. 0 or an errno.
+    // Only an empty folder. With `later` one that can't be removed now goes at the next start, with
+    // what it holds by then, which counts as success. 0 or an errno.
     int remove(bool later = false) const;
     void removeTree() const;
     // Removes what the folder holds, or those entries whose name passes, and keeps the folder.

@@ -183,4 +183,5 @@ TEST_F(DirTest, removesOnlyWhatIsEmpty) {
     CFile::remove(m_folder / "file");
     EXPECT_EQ(m_folder.remove(), 0);
     EXPECT_EQ(m_folder.remove(), ENOENT);
+    EXPECT_NE(CDir("/proc").remove(true), 0) << "it is in use, but it isn't empty either";
 }

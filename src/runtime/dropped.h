@@ -7,8 +7,7 @@
 
 // A call for a queue, with another in its place when it is dropped because the queue ends before:
 //
-//     queue.enqueue(orWhenDropped([answer] { answer->send(result()); }, [answer] {
-//     answer->refuse(); }));
+//     queue.enqueue(orWhenDropped([answer] { answer->accept(); }, [answer] { answer->refuse(); }));
 template <class Run, class Drop>
 Task orWhenDropped(Run run, Drop drop) {
     struct Call {

@@ -1,10 +1,10 @@
 #pragma once
 
-#include <condition_variable>
 #include <cstddef>
-#include <deque>
 #include <list>
-#include <mutex>
+#include <memory>
+#include <string>
+#include <utility>
 
 #include "runtime/task.h"
 #include "runtime/thread.h"
@@ -13,7 +13,7 @@
 // work for. What a task throws is logged.
 class CThreadPool {
 public:
-    explicit CThreadPool(size_t maxThreads) : m_maxThreads(maxThreads) {}
+    explicit CThreadPool(size_t maxThreads, std::string threadName = {});
     // Asks running tasks to stop, waits for them, and drops the others.
     ~CThreadPool() { stop(true); }
 
@@ -24,16 +24,17 @@ public:
     void stop(bool now);
     // Drops the tasks that haven't begun.
     void clear();
+    // For running tasks that don't hear that they are to stop: they end on their own, with all that
+    // they hold, and nobody waits for them any more.
+    void abandon();
 
 private:
+    struct Work;
+
     void provideThreads(size_t tasks);
-    void work();
 
     const size_t m_maxThreads;
-    std::mutex m_mutex;
-    std::condition_variable m_changed;
-    std::deque<Task> m_tasks;
-    enum { Waiting, Started, Stopped } m_state = Waiting;
-    size_t m_idle = 0;
+    const std::string m_threadName;
+    const std::shared_ptr<Work> m_work;
     std::list<CThread> m_threads;
 };

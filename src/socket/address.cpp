@@ -4,7 +4,6 @@
 #include <netdb.h>
 #include <netinet/in.h>
 
-#include <algorithm>
 #include <cerrno>
 #include <charconv>
 #include <cstring>
@@ -16,6 +15,7 @@
 #include "platform/environment.h"
 #include "socket/failing_peers.h"
 #include "text/strings.h"
+#include "text/token.h"
 
 using host::SocketError;
 
@@ -132,10 +132,8 @@ bool parseMacAddress(std::string_view text, Bytes& bytes) {
     bytes.clear();
     text = trim(text);
     while (!text.empty()) {
-        const std::string_view group = text.substr(0, text.find(':'));
-        text.remove_prefix(std::min(group.size() + 1, text.size()));
         uint8_t byte;
-        if (bytes.size() == macSize || !parseHexByte(group, byte))
+        if (bytes.size() == macSize || !parseHexByte(popToken(text, ':'), byte))
             return false;
         bytes.push_back(byte);
     }

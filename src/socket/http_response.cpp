@@ -9,6 +9,7 @@
 #include "socket/socket_watch.h"
 #include "text/escaped_text.h"
 #include "text/strings.h"
+#include "text/token.h"
 
 using host::SocketError;
 
@@ -26,13 +27,6 @@ constexpr size_t largestHead = 1 << 20, longestLine = 16 << 20;
 
 [[noreturn]] void failTooLarge() {
     fail("response too large");
-}
-
-// What stands before the separator. The rest of the text is what stands behind it.
-std::string_view takeUntil(char separator, std::string_view& text) {
-    const std::string_view taken = text.substr(0, text.find(separator));
-    text.remove_prefix(std::min(taken.size() + 1, text.size()));
-    return taken;
 }
 
 void logLine(const std::string& header, std::string_view line) {
@@ -68,7 +62,7 @@ void CHTTPResponse::parseStatusLine(const std::string& line) {
         fail("invalid response status line");
     LOG(SOCK_HTTP, DBG3) << "read HTTP response status line: '" << loggableText(line) << "'";
     std::string_view reason = line;
-    const std::string_view version = takeUntil(' ', reason), code = takeUntil(' ', reason);
+    const std::string_view version = popToken(reason, ' '), code = popToken(reason, ' ');
     std::from_chars(code.data(), code.data() + code.size(), m_statusCode);
     m_keepsByDefault = version == "HTTP/1.1";
     LOG(SOCK_HTTP, DBG2) << "parsed HTTP response into '" << loggableText(version) << "' '"
@@ -85,7 +79,7 @@ void CHTTPResponse::parseHeader(const std::string& line) {
         return;
     }
     std::string_view value = line;
-    const std::string_view name = trim(takeUntil(':', value));
+    const std::string_view name = trim(popToken(value, ':'));
     value = trim(value);
     m_lastHeader = toLower(std::string(name));
     logLine(m_lastHeader, line);

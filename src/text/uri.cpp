@@ -4,6 +4,7 @@
 
 #include "text/hex.h"
 #include "text/strings.h"
+#include "text/token.h"
 
 namespace net {
 namespace {
@@ -138,8 +139,7 @@ std::vector<std::pair<std::string, std::string>> uri::queryPairs() const {
     std::vector<std::pair<std::string, std::string>> pairs;
     std::string_view rest = query ? std::string_view(*query) : "";
     while (!rest.empty()) {
-        std::string_view key = rest.substr(0, rest.find('&'));
-        rest.remove_prefix(std::min(key.size() + 1, rest.size()));
+        std::string_view key = popToken(rest, '&');
         if (key.empty())
             continue;
         const std::string value = cutAt(key, '=').value_or("");

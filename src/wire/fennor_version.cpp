@@ -1,9 +1,9 @@
 #include "wire/fennor_version.h"
 
-#include <algorithm>
 #include <array>
 
 #include "text/strings.h"
+#include "text/token.h"
 
 namespace {
 
@@ -12,10 +12,8 @@ constexpr std::string_view unknown = "unknown_version";
 // The first three parts; missing ones are empty.
 std::array<std::string, 3> threeParts(std::string_view text, char separator) {
     std::array<std::string, 3> parts;
-    for (std::string& part : parts) {
-        part = text.substr(0, text.find(separator));
-        text.remove_prefix(std::min(part.size() + 1, text.size()));
-    }
+    for (std::string& part : parts)
+        part = popToken(text, separator);
     return parts;
 }
 

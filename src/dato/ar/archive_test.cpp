@@ -93,6 +93,12 @@ TEST(Archive, takesAnyTextForANumber) {
     EXPECT_FALSE(unarchiveFromString<bool>("|B\x02"));
 }
 
+TEST(Archive, hasAFormOfPlainLetters) {
+    const std::string text = archiveToBase64(std::string("a|\n"));
+    EXPECT_EQ(text.find_first_of("|\\\n"), text.npos);
+    EXPECT_EQ(unarchiveFromString<std::string>(text), "a|\n");
+}
+
 TEST(Archive, keepsTheFirstValueOfARepeatedKey) {
     EXPECT_EQ(unarchiveFromString<Map>("|L[2|(a|,1|)(a|,2|)]"), (Map{{"a", "1"}}));
 }

@@ -8,7 +8,7 @@
 namespace dato {
 
 // Who says something, and how much it matters.
-enum class LogModule { Objects = 1, Calls = 5, Messages = 6 };
+enum class LogModule { Calls = 5, Messages = 6 };
 enum class LogSeverity { Error, Info, Debug, Detail, Traffic };
 
 // Where the lines about messages and remote calls go. Nowhere until the process says so.

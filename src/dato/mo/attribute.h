@@ -13,8 +13,9 @@
 
 namespace dato::mo {
 
-// What all objects of a class share about one attribute: a row in the table of the class.
 class AttributeBase;
+
+// What all objects of a class share about one attribute: a row in the table of the class.
 struct MetaAttribute {
     std::string_view name;
     unsigned id;       // within the class that declares it, the same in all programs
