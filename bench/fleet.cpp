@@ -86,9 +86,8 @@ private:
         size_t member;
         const Change* change = nullptr;  // none: it wakes up
 
-        bool operator<(const Event& other) const {
-            return time > other.time;
-        }  // the first is the top
+        // The first is the queue's top.
+        bool operator<(const Event& other) const { return time > other.time; }
     };
 
     void proceed(size_t index) {

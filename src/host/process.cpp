@@ -216,7 +216,7 @@ Result<std::string> findProgram(const std::string& name) {
 }
 
 // How many processes his log-on lets him have, as the system shows it to everybody. Some of his
-// programs allow themselves fewer, so the greatest limit counts.
+// programs allow themselves fewer, or no others at all, so the greatest limit counts.
 std::optional<rlimit> processLimitOf(const User& user) {
     constexpr std::string_view name = "Max processes ";
     std::optional<rlimit> greatest;
@@ -229,7 +229,7 @@ std::optional<rlimit> processLimitOf(const User& user) {
                 continue;
             const rlimit limit{wholeNumber<rlim_t>(soft).value_or(RLIM_INFINITY),
                                wholeNumber<rlim_t>(hard).value_or(RLIM_INFINITY)};
-            if (!greatest || limit.rlim_cur > greatest->rlim_cur)
+            if (limit.rlim_cur > (greatest ? greatest->rlim_cur : 0))
                 greatest = limit;
         }
     }

@@ -274,7 +274,7 @@ TEST_F(Process, sessionGivesUserAndEnvironment) {
     // As many processes as his others may have.
     session.user = host::userOf(34567);
     const auto his = host::start({"prlimit", "--nproc=5000", "sleep", "1000"}, options);
-    const auto modest = host::start({"prlimit", "--nproc=1", "sleep", "1000"}, options);
+    const auto modest = host::start({"prlimit", "--nproc=0", "sleep", "1000"}, options);
     for (const pid_t process : {*his, *modest}) {
         while (!host::programOf(process)->ends_with("/sleep"))
             std::this_thread::sleep_for(1ms);
@@ -284,6 +284,7 @@ TEST_F(Process, sessionGivesUserAndEnvironment) {
     for (const pid_t process : {*his, *modest}) {
         host::kill(process);
         EXPECT_TRUE(host::waitFor(process, {}));
+        EXPECT_EQ(outputOf({"id", "-u"}, options), "34567\n");
     }
 }
 

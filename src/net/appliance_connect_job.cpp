@@ -63,11 +63,7 @@ std::string reasonOf(int socketError) {
 }
 
 bool isTooBusy(unsigned status) {
-    const bool is = status == 429 || status >= 500;
-    if (is)
-        LOG(SOCK_PROXY, ERROR) << "Handshake error: Received HTTP status [" << status
-                               << "]. Slowing reconnects";
-    return is;
+    return status == 429 || status >= 500;
 }
 
 }  // namespace
@@ -209,9 +205,11 @@ void ApplianceConnectJob::explain(Trouble::Progress progress, const std::string&
 }
 
 void ApplianceConnectJob::explainStatus(unsigned status) {
-    const std::string answer = "it answers " + std::to_string(status);
+    if (isTooBusy(status))
+        LOG(SOCK_PROXY, ERROR) << "Handshake error: Received HTTP status [" << status
+                               << "]. Slowing reconnects";
     explain(Trouble::ToAnswer,
-            answer + (status == 429 || status >= 500
-                          ? ", as it has too much to do"
-                          : ", so it isn't the appliance or doesn't know the company"));
+            "it answers " + std::to_string(status) +
+                (isTooBusy(status) ? ", as it has too much to do"
+                                   : ", so it isn't the appliance or doesn't know the company"));
 }

@@ -32,7 +32,7 @@ GatheredRoutes searchRoutes(const std::vector<HostPortPair>& destinations,
     const std::vector<net::ProxyServer> proxies = store.provenProxies();
     for (const HostPortPair& destination : destinations) {
         for (const net::ProxyServer& proxy : proxies)
-            gathered.routes.push_back({proxy, destination});
+            gathered.routes.push_back({proxy, destination, {}, store.known()->isTrusted(proxy)});
     }
     GetProxyConfig(destinations, gathered);
     return gathered;
@@ -109,6 +109,10 @@ ConnectionResult CConnectionFactory::connectPrivateAllowAutoProxy(
             LOG(SOCK_PROXY, DBG1) << "2 proxy detect failed";
         if (found.worked == 0 && std::ranges::none_of(destinationsOf(hosts), hasOthers))
             return std::move(found.connection);
+    } else if (isBetterWayWanted(hosts)) {
+        LOG(SOCK_PROXY, DBG1) << "1 detecting proxy because nobody trusted has named the last one";
+        recordConnectionEvent(hosts, ProxySearch);
+        detectHere(hosts, timeoutSeconds, mayAsk);
     }
     RouteResults results = connect();
     if (results.worked > 0)
@@ -128,6 +132,17 @@ ConnectionResult CConnectionFactory::connectPrivateAllowAutoProxy(
         return connect().connection;
     LOG(SOCK_PROXY, DBG1) << "5 proxy detect failed";
     return std::move(found.connection);
+}
+
+bool CConnectionFactory::isBetterWayWanted(const Hosts& hosts) {
+    const auto isRecent = [&](Event event) {
+        return clocks::isRecent(connectionEventTime(hosts, event), clocks::aDay);
+    };
+    return !isRecent(ProxyDetect) && !isRecent(ProxySearch) &&
+           std::ranges::any_of(destinationsOf(hosts), [&](const HostPortPair& destination) {
+               const auto last = proxies().Get(destination, ProxyConfigDB::LastGood);
+               return !last.empty() && !m_known->isTrusted(last[0].proxy);
+           });
 }
 
 bool CConnectionFactory::isSearchDue(const Hosts& hosts, const RouteResults& results) {

@@ -108,11 +108,14 @@ private:
     void clearConnectionEvents(const Hosts& hosts);
     void recordDetection(const Hosts& hosts);
 
-    // Connects, and looks for proxies before the first time and when it fails where they may be
-    // others by now.
+    // Connects, and looks for proxies before the first time, when it fails where they may be others
+    // by now, and once a day while the one in use isn't trusted.
     ConnectionResult connectPrivateAllowAutoProxy(const Hosts& hosts,
                                                   const ApplianceConnectJob::Request& request,
                                                   int timeoutSeconds, bool mayAsk);
+    // Whether the last good proxy isn't trusted, or an earlier version hasn't noted who has named
+    // it.
+    bool isBetterWayWanted(const Hosts& hosts);
     bool isSearchDue(const Hosts& hosts, const RouteResults& results);
     // Whether the proxy that was good last can't even be reached.
     bool isLastProxyDead(const Hosts& hosts, const RouteResults& results);

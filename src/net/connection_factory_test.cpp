@@ -140,6 +140,27 @@ private:
     peers::Server m_server{[this](CTCPSocket& client) { serve(client); }};
 };
 
+// Lets everybody through, and counts them.
+class OpenProxy {
+public:
+    explicit OpenProxy(uint16_t appliance) : m_appliance(appliance) {}
+
+    std::string address() const { return "127.0.0.1:" + std::to_string(m_server.port()); }
+
+    std::atomic<int> uses = 0;
+
+private:
+    void serve(CTCPSocket& client) {
+        ++uses;
+        peers::readHead(client);
+        peers::send(client, "HTTP/1.1 200 OK\r\n\r\n");
+        peers::relay(client, m_appliance);
+    }
+
+    const uint16_t m_appliance;
+    peers::Server m_server{[this](CTCPSocket& client) { serve(client); }};
+};
+
 TEST_F(Factory, connectsDirectly) {
     m_appliance.command({{"on", "upgrade"}, {"do", {{{"answer", 101}}, {{"raw", "7468696e"}}}}});
     const auto socket = m_factory.connectApp(protocol, {.timeout = 100}).socket;
@@ -300,17 +321,8 @@ TEST_F(Factory, triesAProxyLastThatLetsNothingThrough) {
 
 // One that cuts each connection soon after the log-in would otherwise be taken again and again.
 TEST_F(Factory, looksForAnotherWayThanAProxyOfNoUse) {
-    std::atomic<int> uses = 0, otherUses = 0;
-    const auto serving = [&](std::atomic<int>& count) {
-        return [this, &count](CTCPSocket& client) {
-            ++count;
-            peers::readHead(client);
-            peers::send(client, "HTTP/1.1 200 OK\r\n\r\n");
-            peers::relay(client, m_appliance.port());
-        };
-    };
-    peers::Server proxy(serving(uses)), other(serving(otherUses));
-    setProxy("127.0.0.1:" + std::to_string(proxy.port()));
+    OpenProxy proxy(m_appliance.port()), other(m_appliance.port());
+    setProxy(proxy.address());
     m_factory.setAllowAutoProxy(true);
     m_machine.set({{"elevated", true}});
     const std::string host = "appliance.invalid:" + std::to_string(m_appliance.port());
@@ -318,12 +330,27 @@ TEST_F(Factory, looksForAnotherWayThanAProxyOfNoUse) {
         return m_factory.connectApp({host}, protocol, {.timeout = 100}).socket != nullptr;
     };
     EXPECT_TRUE(connects());
-    EXPECT_EQ(otherUses, 0);
-    setenv("https_proxy", ("127.0.0.1:" + std::to_string(other.port())).c_str(), true);
-    uses = 0;
+    EXPECT_EQ(other.uses, 0);
+    setenv("https_proxy", other.address().c_str(), true);
+    proxy.uses = 0;
     EXPECT_TRUE(m_factory.judgeConnection(host, "127.0.0.1", false));
     EXPECT_TRUE(connects());
-    EXPECT_EQ(uses, 0);
+    EXPECT_EQ(proxy.uses, 0);
+    unsetenv("https_proxy");
+}
+
+// Though it has searched a moment ago.
+TEST_F(Factory, searchesAgainWhenTheLastProxyIsDead) {
+    m_factory.setAllowAutoProxy(true);
+    m_machine.set(
+        {{"elevated", true}, {"interfaces", {{{"name", "eth0"}, {"addresses", {"10.0.0.5/24"}}}}}});
+    std::optional<OpenProxy> proxy(m_appliance.port());
+    const OpenProxy other(m_appliance.port());
+    setenv("https_proxy", proxy->address().c_str(), true);
+    EXPECT_TRUE(connect("appliance.invalid"));
+    setenv("https_proxy", other.address().c_str(), true);
+    proxy.reset();
+    EXPECT_TRUE(connect("appliance.invalid"));
     unsetenv("https_proxy");
 }
 
@@ -331,13 +358,7 @@ TEST_F(Factory, looksForAnotherWayThanAProxyOfNoUse) {
 TEST_F(Factory, takesAUsersProxyOnlyWhereNothingElseLeads) {
     if (geteuid() != 0)
         GTEST_SKIP() << "needs root to read other users' settings";
-    std::atomic<int> uses = 0;
-    peers::Server neighbour([&](CTCPSocket& client) {
-        ++uses;
-        peers::readHead(client);
-        peers::send(client, "HTTP/1.1 200 OK\r\n\r\n");
-        peers::relay(client, m_appliance.port());
-    });
+    OpenProxy neighbour(m_appliance.port());
     m_machine.set({{"elevated", true}});
     host::useLogons(m_machine, {"daemon"});
     {
@@ -346,7 +367,7 @@ TEST_F(Factory, takesAUsersProxyOnlyWhereNothingElseLeads) {
             host::Hive::CurrentUser,
             R"(Software\Microsoft\Windows\CurrentVersion\Internet Settings)", host::Open::Create);
         settings->setValue("ProxyEnable", {1, "1"});
-        settings->setValue("ProxyServer", {1, "127.0.0.1:" + std::to_string(neighbour.port())});
+        settings->setValue("ProxyServer", {1, neighbour.address()});
     }
     std::optional<peers::Server> direct;
     const auto slow = [&](CTCPSocket& client) {
@@ -360,14 +381,34 @@ TEST_F(Factory, takesAUsersProxyOnlyWhereNothingElseLeads) {
 
     EXPECT_TRUE(m_factory.detectProxy(100, false));
     EXPECT_EQ(lastProxy().scheme, ProxyServer::Direct);
-    EXPECT_EQ(uses, 0);
+    EXPECT_EQ(neighbour.uses, 0);
 
     direct.reset();
     EXPECT_TRUE(m_factory.detectProxy(100, false));
     EXPECT_EQ(lastProxy().scheme, ProxyServer::Http);
     EXPECT_FALSE(m_factory.isTrusted(lastProxy()));
     EXPECT_TRUE(m_factory.connectApp(protocol, {.timeout = 100}).socket);
-    EXPECT_EQ(uses, 2);
+    EXPECT_EQ(neighbour.uses, 2);
+
+    const OpenProxy installed(m_appliance.port());
+    setProxy(installed.address());
+    EXPECT_TRUE(m_factory.detectProxy(100, false));
+    EXPECT_EQ(neighbour.uses, 2);
+}
+
+// As after an upgrade from a version that hasn't noted it. Only then do jobs get the proxy.
+TEST_F(Factory, findsOutWhoHasNamedTheProxyInUse) {
+    m_factory.setAllowAutoProxy(true);
+    m_machine.set({{"elevated", true}});
+    const OpenProxy proxy(m_appliance.port());
+    const std::string host = "appliance.invalid:" + std::to_string(m_appliance.port());
+    m_store.setValue("Proxy", "PROXY " + proxy.address(), "Proxy\\" + host + "\\LastGood");
+    m_store.setValue("proxyDetect", "1", "Proxy\\ConnectionEvents\\" + host);
+    EXPECT_FALSE(m_factory.isTrusted(ProxyServer::FromString(proxy.address())));
+    setenv("https_proxy", proxy.address().c_str(), true);
+    EXPECT_TRUE(connect("appliance.invalid"));
+    unsetenv("https_proxy");
+    EXPECT_TRUE(m_factory.isTrusted(ProxyServer::FromString(proxy.address())));
 }
 
 TEST_F(Factory, asksNobodyAndSearchesNothingWhenItIsToStop) {

@@ -196,8 +196,13 @@ void resolveProxyScripts(const std::vector<HostPortPair>& destinations,
     run->destinations = destinations;
     run->scripts = gathered.pacUrls;
     run->known = {gathered.routes.begin(), gathered.routes.end()};
-    if (run->scripts.empty() && gathered.autoDetect)
-        run->scripts.emplace_back();  // that of the network
+    // That of the network, unless an administrator has named another. What some user has entered
+    // must not keep the machine from it.
+    if (gathered.autoDetect && std::ranges::none_of(run->scripts, &ProxyScript::isTrusted)) {
+        run->scripts.insert(run->scripts.begin(), ProxyScript());
+        // Any neighbour may answer to a name without a domain.
+        run->scripts.push_back({"http://wpad/wpad.dat", false, false});
+    }
     if (run->scripts.empty())
         return;
 

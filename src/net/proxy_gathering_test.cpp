@@ -32,13 +32,18 @@ protected:
             ->setValue(name, {1, text});
     }
 
-    // Ends after so many routes.
+    std::string urlOf(const std::string& path) const {
+        return "http://127.0.0.1:" + std::to_string(m_server.port()) + "/" + path;
+    }
     Texts resolve(const Texts& paths, size_t enough = 100) const {
         GatheredRoutes gathered;
         gathered.routes = {{ProxyServer::FromString("known:1"), {"a.example", 443}, nullptr, true}};
         for (const std::string& path : paths)
-            gathered.pacUrls.push_back(
-                {"http://127.0.0.1:" + std::to_string(m_server.port()) + "/" + path});
+            gathered.pacUrls.push_back({urlOf(path)});
+        return run(gathered, enough);
+    }
+    // Ends after so many routes.
+    static Texts run(const GatheredRoutes& gathered, size_t enough = 100) {
         std::vector<ProxyCandidate> found;
         host::AbortFlag abort = enough == 0;
         resolveProxyScripts({{"a.example", 443}, {"b.example", 443}}, gathered, {-1ms, &abort},
@@ -141,6 +146,16 @@ TEST_F(Gathering, runsScripts) {
                      "x:4 > a.example:443", "x:5 > a.example:443", m_direct[0], m_direct[1]}));
     EXPECT_EQ(resolve({"nonsense", "logon", "endless", "loop", "good"}), good);
     EXPECT_EQ(resolve({}), Texts());
+}
+
+TEST_F(Gathering, asksTheNetworkWhateverUsersHaveEntered) {
+    m_machine.set({{"interfaces", {{{"name", "eth0"}, {"addresses", {"10.0.0.5/24"}}}}}});
+    m_machine.system("/run/NetworkManager/devices/2",
+                     "[dhcp4]\ndhcp4.ip_address=10.0.0.5\ndhcp4.wpad=" + urlOf("half") + "\n");
+    GatheredRoutes gathered{.pacUrls = {{urlOf("direct"), false, false}}, .autoDetect = true};
+    EXPECT_EQ(run(gathered), (Texts{"a:80 > a.example:443", m_direct[0], m_direct[1]}));
+    gathered.pacUrls = {{urlOf("direct")}};
+    EXPECT_EQ(run(gathered), m_direct);
 }
 
 TEST_F(Gathering, tellsWhatOneScriptSaysBeforeTheNextHasAnswered) {

@@ -116,8 +116,7 @@ host::Result<std::string> fetch(std::string url, bool mayLogOn, const host::Abor
 
 // The script of the network that this machine is in.
 host::Result<std::string> discover(const host::AbortFlag& abort) {
-    std::vector<std::string> urls = host::pacCandidates();
-    urls.push_back("http://wpad/wpad.dat");
+    const std::vector<std::string> urls = host::pacCandidates();
     const SocketWatch watch({connectTimeout + exchangeTimeout, &abort});
     int left = int(urls.size());
     for (const std::string& url : urls) {

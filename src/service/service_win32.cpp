@@ -70,20 +70,19 @@ void AServiceWin32::init(const CCmdLineArgs& arguments) {
 }
 
 ErrorCode AServiceWin32::Run() {
+    const auto main = [this](const std::vector<std::string>& arguments) {
+        AThread::setCurrentName("service");
+        TRACE(UTIL, DBG2, "AServiceWin32::StaticServiceMain");
+        m_arguments = arguments;
+        serviceMain();
+    };
     TRACE(UTIL, DBG2, "AServiceWin32::Run");
     currentService = this;
-    const ErrorCode error = host::runService([this](const auto& arguments) { begin(arguments); },
-                                             [this](const auto& control) { handle(control); });
+    const ErrorCode error =
+        host::runService(main, [this](const auto& control) { handle(control); });
     if (!succeeded(error, "AServiceWin32::Run", "StartServiceCtrlDispatcher"))
         currentService = nullptr;
     return error;
-}
-
-void AServiceWin32::begin(const std::vector<std::string>& arguments) {
-    AThread::setCurrentName("service");
-    TRACE(UTIL, DBG2, "AServiceWin32::StaticServiceMain");
-    m_arguments = arguments;
-    serviceMain();
 }
 
 void AServiceWin32::serviceMain() {

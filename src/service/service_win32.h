@@ -78,7 +78,6 @@ protected:
     virtual void Event(uint32_t /*type*/, uint32_t /*data*/) {}
 
 private:
-    void begin(const std::vector<std::string>& arguments);
     void serviceMain();
     int runBody();
     void handle(const host::ServiceControl& control);

@@ -127,6 +127,35 @@ TEST_F(ThinProtocolTest, beginsBothStreamsAnewWhenThePeerDoes) {
     EXPECT_THAT(log.texts(), ElementsAre("thinCompressStream no codec failure"));
 }
 
+class ReversingSession : public TestSession {
+    struct Codec : nspw::StreamCodec {
+        std::optional<std::string> compress(std::string_view text) override {
+            return std::string(text.rbegin(), text.rend());
+        }
+        std::optional<std::string> decompress(std::string_view packed, size_t) override {
+            return compress(packed);
+        }
+        bool isBeginning(std::string_view) const override { return true; }
+    };
+    std::unique_ptr<nspw::StreamCodec> makeCodec() const override {
+        return std::make_unique<Codec>();
+    }
+};
+
+TEST(ThinProtocol, packsWithTheCodecOfItsSession) {
+    ReversingSession session;
+    session.setCompressionEnabled(true);
+    session.startSilently();
+    session.sendMessage(thinControlPing, "ab" + std::string(100, 'x'));
+    const std::string sent = session.takeSent();
+    EXPECT_THAT(sent, testing::HasSubstr("xxba"));
+    ThinProtocolMessage message;
+    std::string_view rest = sent;
+    ASSERT_EQ(deframe(rest, message), Deframed::Complete);
+    session.processMessage(message);
+    EXPECT_THAT(session.takeSent(), testing::HasSubstr("xxba")) << "the answer";
+}
+
 TEST_F(ThinProtocolTest, dropsWhatItCantUnpack) {
     const auto logOf = [this](std::string_view frame, uint32_t size) {
         const tavlo::Capture log(tavlo::Category::NONE);

@@ -84,8 +84,8 @@ void AttributeSetBase::readFromArchive(ar::Unarchiver& in) {
     IdsByClass idsByClass;
     in >> idsByClass;
     bool related = idsByClass.empty();
-    for (const auto& [classId, ids] : idsByClass) {
-        const MetaClassBase* level = m_metaClass->findInChain(classId);
+    for (const auto& [declaringId, ids] : idsByClass) {
+        const MetaClassBase* level = m_metaClass->findInChain(declaringId);
         if (!level)
             continue;
         related = true;

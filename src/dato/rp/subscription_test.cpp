@@ -165,7 +165,9 @@ TEST_F(SubscriptionTest, outlivesItsClient) {
     EXPECT_TRUE(isWatched());
     other.reset();
     EXPECT_THROW(isWatched(), std::runtime_error);
-    EXPECT_FALSE(m_isWatched());
+    // The service hears of it on another connection than our question.
+    while (m_isWatched())
+        std::this_thread::yield();
 }
 
 // What any program sends and gets that speaks the protocol.

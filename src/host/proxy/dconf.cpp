@@ -61,12 +61,16 @@ public:
     std::string_view value(uint32_t item) const {
         return part(m_file, field(item, 16), field(item, 20));
     }
+    // Empty when it is longer than any that we look for.
     std::string key(uint32_t item) const {
         constexpr int deepest = 20;
+        constexpr size_t longest = 100;
         std::string key;
         for (int depth = 0; depth < deepest && item < count(); ++depth) {
-            const uint64_t start = field(item, 8);
-            key.insert(0, part(m_file, start, start + (field(item, 12) & 0xFFFF)));
+            const uint64_t start = field(item, 8), size = field(item, 12) & 0xFFFF;
+            if (key.size() + size > longest)
+                return {};
+            key.insert(0, part(m_file, start, start + size));
             item = field(item, 4);
         }
         return key;
@@ -86,12 +90,14 @@ private:
 }  // namespace
 
 std::map<std::string, std::string> readDconf(std::string_view database, std::string_view prefix) {
+    // Many items may share one long value.
+    constexpr size_t mostValues = 100, longestValue = 10000;
     std::map<std::string, std::string> values;
     if (!database.starts_with("GVariant"))
         return values;
     const Items items(database);
-    for (uint32_t item = 0; item < items.count(); ++item) {
-        if (!items.isValue(item))
+    for (uint32_t item = 0; item < items.count() && values.size() < mostValues; ++item) {
+        if (!items.isValue(item) || items.value(item).size() > longestValue)
             continue;
         const std::string key = items.key(item);
         if (!key.starts_with(prefix))

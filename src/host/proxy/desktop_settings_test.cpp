@@ -52,6 +52,27 @@ TEST(Dconf, mayBeBroken) {
     }
 }
 
+// A file of some megabytes can name one long value a hundred thousand times.
+TEST(Dconf, takesNoMoreThanItsFile) {
+    const auto numbers = [](std::initializer_list<uint32_t> all) {
+        std::string bytes;
+        for (const uint32_t number : all)
+            bytes.append(reinterpret_cast<const char*>(&number), sizeof number);
+        return bytes;
+    };
+    constexpr uint32_t items = 1000, table = 24, texts = table + 8 + items * 24, value = 10000;
+    std::string file = "GVariant" + numbers({0, 0, table, texts, 0, 0});
+    for (uint32_t size = 1; size <= items; ++size)
+        file += numbers({0, ~0u, texts, uint32_t('v') << 16 | size, texts, texts + value});
+    file += std::string(value - 2, '/') + std::string("\0s", 2);
+
+    size_t size = 0;
+    for (const auto& [key, text] : host::readDconf(file, "/"))
+        size += key.size() + text.size();
+    EXPECT_GT(size, value);
+    EXPECT_LT(size, 101 * value);
+}
+
 // A user whose home is the test's own folder, which takes root.
 TEST(DesktopProxySettings, areThoseOfGnomeAndKde) {
     if (geteuid() != 0)

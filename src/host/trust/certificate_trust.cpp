@@ -41,7 +41,9 @@ int excuseMissingList(int valid, X509_STORE_CTX* context) {
 void addLists(X509_STORE& store, const STACK_OF(X509) & chain, const Fetch& fetch) {
     addFolder(store, machineRoot() + "trust/revoked");
     for (int i = 0; fetch && i + 1 < sk_X509_num(&chain); ++i) {
-        for (const RevocationList& list : listsFor(*sk_X509_value(&chain, i), fetch))
+        const X509 &certificate = *sk_X509_value(&chain, i),
+                   &issuer = *sk_X509_value(&chain, i + 1);
+        for (const RevocationList& list : listsFor(certificate, issuer, fetch))
             X509_STORE_add_crl(&store, list.get());
     }
 }
@@ -52,7 +54,7 @@ ChainAnswer completeChain(X509_STORE& trusted, X509* certificate, STACK_OF(X509)
     ChainAnswer answer = verifyChain(trusted, certificate, others, &chain);
     constexpr int most = 4;
     for (int i = 0; fetch && chain && answer.code == Error::RootUntrusted && i < most; ++i) {
-        const X509* const last = sk_X509_value(chain.get(), sk_X509_num(chain.get()) - 1);
+        X509* const last = sk_X509_value(chain.get(), sk_X509_num(chain.get()) - 1);
         Certificate issuer = issuerOf(*last, fetch);
         if (!issuer || !sk_X509_push(others, issuer.get()))
             break;

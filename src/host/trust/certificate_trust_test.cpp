@@ -148,4 +148,19 @@ TEST_F(CertificateTrust, fetchesWhatCertificatesName) {
     host::shiftClocks(-31 * 24h, 0s);
 }
 
+// Whoever is on the way may send a list of his own, which nobody has to replace for years.
+TEST_F(CertificateTrust, heedsOnlyListsOfTheIssuer) {
+    m_certificates.make("named", "/CN=Server",
+                        {forServer, "crlDistributionPoints=URI:http://b.example/root"}, "root");
+    m_certificates.make("impostor", "/CN=Root", {authority});
+    std::string list = m_certificates.takeList("impostor");
+    host::ChainQuestion question{der("named"), {}, {}, Revocation::LookedUp};
+    question.fetch = [&](const std::string&) { return list; };
+
+    EXPECT_EQ(checkChain(question, {der("root")}), Error::RevocationUnknown);
+    list = m_certificates.takeList("root", "named");
+    host::shiftClocks(0s, 61s);
+    EXPECT_EQ(checkChain(question, {der("root")}), Error::Revoked);
+}
+
 }  // namespace

@@ -16,10 +16,12 @@ namespace {
 
 using Addresses = std::vector<std::string>;
 
+// Each may take seconds, and a stranger's certificate may name thousands.
 void takeAddress(const GENERAL_NAME* name, Addresses& addresses) {
+    constexpr size_t most = 4;
     int type;
     const void* const value = GENERAL_NAME_get0_value(name, &type);
-    if (type != GEN_URI)
+    if (type != GEN_URI || addresses.size() == most)
         return;
     const auto* const text = static_cast<const ASN1_IA5STRING*>(value);
     addresses.emplace_back(reinterpret_cast<const char*>(ASN1_STRING_get0_data(text)),
@@ -67,9 +69,11 @@ bool isDue(const openssl::Certificate& certificate) {
     return !certificate || isOver(X509_get0_notAfter(certificate.get()));
 }
 
-template <class Object, class T = typename Object::element_type>
+// Anybody on the way may have made what comes. It only counts when the right one has signed it:
+// otherwise it would hide the real one for as long as it likes.
+template <class Object, class IsSigned, class T = typename Object::element_type>
 Object get(const std::string& address, T* (*read)(T**, const unsigned char**, long),
-           const Fetch& fetch) {
+           const Fetch& fetch, const IsSigned& isSigned) {
     struct Kept {
         std::string content;
         std::chrono::microseconds next;
@@ -77,16 +81,22 @@ Object get(const std::string& address, T* (*read)(T**, const unsigned char**, lo
     static std::mutex mutex;
     static auto& all = *new std::map<std::string, Kept>;
     constexpr size_t most = 16;  // a server may name another address each time
+    const auto decode = [&](const std::string& content) {
+        Object object = openssl::decode<Object>(read, content);
+        return object && isSigned(object.get()) ? std::move(object) : nullptr;
+    };
 
     std::unique_lock lock(mutex);
     if (const auto known = all.find(address); known != all.end()) {
-        Object object = openssl::decode<Object>(read, known->second.content);
+        Object object = decode(known->second.content);
         if (!isDue(object) || monotonicTime() < known->second.next)
             return object;
     }
     lock.unlock();
     std::string content = fetch(address);
-    Object object = openssl::decode<Object>(read, content);
+    Object object = decode(content);
+    if (!object)
+        content.clear();
     lock.lock();
     if (all.size() >= most)
         all.clear();
@@ -96,18 +106,25 @@ Object get(const std::string& address, T* (*read)(T**, const unsigned char**, lo
 
 }  // namespace
 
-std::vector<RevocationList> listsFor(const X509& certificate, const Fetch& fetch) {
+std::vector<RevocationList> listsFor(const X509& certificate, const X509& issuer,
+                                     const Fetch& fetch) {
+    const auto isSigned = [&](X509_CRL* list) {
+        return X509_CRL_verify(list, X509_get0_pubkey(&issuer)) == 1;
+    };
     std::vector<RevocationList> lists;
     for (const std::string& address : listAddresses(certificate)) {
-        if (auto list = get<RevocationList>(address, d2i_X509_CRL, fetch))
+        if (auto list = get<RevocationList>(address, d2i_X509_CRL, fetch, isSigned))
             lists.push_back(std::move(list));
     }
     return lists;
 }
 
-openssl::Certificate issuerOf(const X509& certificate, const Fetch& fetch) {
+openssl::Certificate issuerOf(X509& certificate, const Fetch& fetch) {
+    const auto isSigned = [&](const X509* issuer) {
+        return X509_verify(&certificate, X509_get0_pubkey(issuer)) == 1;
+    };
     for (const std::string& address : issuerAddresses(certificate)) {
-        if (auto issuer = get<openssl::Certificate>(address, d2i_X509, fetch))
+        if (auto issuer = get<openssl::Certificate>(address, d2i_X509, fetch, isSigned))
             return issuer;
     }
     return nullptr;

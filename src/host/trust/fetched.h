@@ -14,7 +14,8 @@ using RevocationList = openssl::Owned<X509_CRL, X509_CRL_free>;
 
 using Fetch = decltype(ChainQuestion::fetch);
 
-std::vector<RevocationList> listsFor(const X509& certificate, const Fetch& fetch);
-openssl::Certificate issuerOf(const X509& certificate, const Fetch& fetch);
+std::vector<RevocationList> listsFor(const X509& certificate, const X509& issuer,
+                                     const Fetch& fetch);
+openssl::Certificate issuerOf(X509& certificate, const Fetch& fetch);
 
 }  // namespace host

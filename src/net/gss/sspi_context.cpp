@@ -68,6 +68,11 @@ SSPIContext::SSPIContext(std::shared_ptr<SSPICredential> credential)
         throw SSPIException(DefectiveCredential, "SSPIContext credential");
 }
 
+SSPIContext::~SSPIContext() {
+    TRACE(UTIL_GSSAPI, DBG2, "GSS::SSPIContext::~SSPIContext");
+    m_handle.reset();
+}
+
 std::string SSPIContext::initSecContext(std::string_view input) {
     TRACE(UTIL_GSSAPI, DBG2, "GSS::SSPIContext::initSecContext");
     const auto& initialize = required(functions().initializeContext, "initSecContext");

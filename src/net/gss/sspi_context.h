@@ -23,6 +23,7 @@ class SSPIContext {
 public:
     SSPIContext(std::shared_ptr<SSPICredential> credential, SSPIName target, OID mechanism);
     explicit SSPIContext(std::shared_ptr<SSPICredential> credential);  // accepts
+    ~SSPIContext();
 
     // Take the peer's token, if there is one yet, and return ours for it, if any.
     std::string initSecContext(std::string_view input);
