@@ -111,8 +111,12 @@ std::string distinguishedName(const std::string& target, Username form, const st
                           : form == Username::Account   ? NameForm::Account
                           : form == Username::Principal ? NameForm::Principal
                           : form == Username::Service   ? NameForm::Service
+                          : form == Username::Display   ? NameForm::Display
                                                         : NameForm::Any;
-    auto name = host::translateName(account, from, NameForm::DistinguishedName, wait);
+    std::string known = account;
+    if (form == Username::CanonicalExtended)  // which has the last "/" as a line feed
+        std::ranges::replace(known, '\n', '/');
+    auto name = host::translateName(known, from, NameForm::DistinguishedName, wait);
     if (form == Username::Principal && name.code() == unknownName) {
         const std::string service = account.substr(0, account.find('@'));
         LOG(NETSCAN, INFO) << "spn: " << service;

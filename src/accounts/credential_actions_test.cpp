@@ -19,9 +19,8 @@ using nlohmann::json;
 
 namespace {
 
-SecureBuffer password() {
-    char16_t text[] = u"new secret";
-    return SecureBuffer::fromBytes(text, sizeof text);
+SecureBuffer password(std::u16string text = u"new secret") {
+    return SecureBuffer::fromBytes(text.data(), (text.size() + 1) * sizeof(char16_t));
 }
 
 class CredentialActionsTest : public testing::Test {
@@ -90,6 +89,8 @@ TEST_F(CredentialActionsTest, findsDomainAccountsByTheirNames) {
                         {"account", "CORP\\alice"},
                         {"principal", "alice@corp"},
                         {"service", "HTTP"},
+                        {"display", "Alice Ames"},
+                        {"canonical", "corp/Users/Alice"},
                         {"locked", true}};
     const std::string path = m_machine.path() + "directory.json";
     const struct {
@@ -106,6 +107,9 @@ TEST_F(CredentialActionsTest, findsDomainAccountsByTheirNames) {
         {ADConnectionType::Server, Username::UserId, "S-1-5-21-7", "LDAP://dc1/<SID=S-1-5-21-7>"},
         {ADConnectionType::Server, Username::Account, "CORP\\alice", "LDAP://dc1/CN=Alice"},
         {ADConnectionType::Server, Username::Principal, "HTTP@corp", "spn: HTTP"},
+        {ADConnectionType::Server, Username::Display, "Alice Ames", "LDAP://dc1/CN=Alice"},
+        {ADConnectionType::Server, Username::CanonicalExtended, "corp/Users\nAlice",
+         "LDAP://dc1/CN=Alice"},
     };
     for (const auto& [type, form, name, line] : cases) {
         host::replaceFile(
@@ -119,6 +123,35 @@ TEST_F(CredentialActionsTest, findsDomainAccountsByTheirNames) {
     EXPECT_THROW(CredentialActions("dc1", ADConnectionType::Server)
                      .rotateCredentialPassword(Username(13), "x", password()),
                  std::system_error);
+}
+
+TEST_F(CredentialActionsTest, actsAsTheGivenUser) {
+    const std::string hash = *host::passwordHash(u"right");
+    useAccounts(m_machine, {{"svc", 1001}, {"head", 0, hash}, {"clerk", 1002, hash}});
+    host::replaceFile(
+        m_machine.path() + "directory.json",
+        json{{"domain", "CORP"},
+             {"objects",
+              {{{"distinguishedName", "svc"}},
+               {{"distinguishedName", "CN=Head"}, {"account", "CORP\\head"}, {"password", hash}}}}}
+            .dump());
+    const struct {
+        const char16_t *user, *password;
+        bool isAllowed;
+    } cases[] = {{u"CORP\\head", u"right", true},
+                 {u"CORP\\head", u"wrong", false},
+                 {u"clerk", u"right", false}};
+    for (const ADConnectionType type :
+         {ADConnectionType::LocalMachine, ADConnectionType::Serverless}) {
+        for (const auto& [user, secret, isAllowed] : cases) {
+            const CredentialActions actions(
+                "", type, std::make_shared<WinntCredential>(user, password(secret), u""));
+            const std::string failure = host::failureOf([&] {
+                actions.rotateCredentialPassword(Username::DistinguishedName, "svc", password());
+            });
+            EXPECT_EQ(failure.empty(), isAllowed) << failure;
+        }
+    }
 }
 
 }  // namespace

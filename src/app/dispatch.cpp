@@ -1,10 +1,8 @@
 #include "app/dispatch.h"
 
-#include <algorithm>
 #include <iostream>
 #include <stdexcept>
 
-#include "agent/common/settings.h"
 #include "app/installer_steps.h"
 #include "app/legacy_installation.h"
 #include "app/modes.h"
@@ -16,7 +14,6 @@
 #include "net/connection_factory.h"
 #include "platform/environment.h"
 #include "platform/folders.h"
-#include "runtime/thread.h"
 
 using namespace std::chrono_literals;
 

@@ -77,7 +77,7 @@ Instance::Instance(const std::string& endpoint, AConfigDB& settings, AConfigDB& 
     m_rest.start();
 }
 
-// An agent that has no key yet speaks the language of its system.
+// An agent that has no key yet speaks the language that its appliance prefers.
 void Instance::loadLanguage() {
     TRACE(HARLEN_CLIENT, DBG1, "dharl::`anonymous-namespace'::fetchAndLoadRDF");
     const std::string code = m_application.nls().localeCode(false);

@@ -84,6 +84,9 @@ void loadSite(const std::string& file) {
 // fetched their own.
 void preloadLanguage() {
     LOG(NONE, DBG1) << "Enabling NLS";
+    CTranslator& translator = globalTranslator();
+    if (!translator.localeCode().empty())
+        LOG(NLS, ERROR) << "gTranslator was unexpectedly already initialized";
     const CPath pack = CEnvironment::GetBaseDir() / "preload-en-us.rdf";
     if (!pack.exists()) {
         LOG(NLS, NOTICE) << pack.path() << " does not exist";
@@ -91,7 +94,7 @@ void preloadLanguage() {
     }
     LOG(NONE, DBG1) << "Loading NLS preload at " << pack.path();
     try {
-        currentTranslator().LoadRDF(pack, "en-us", true, true);
+        translator.LoadRDF(pack, "en-us", true, true);
     } catch (const std::exception& error) {
         LOG(NLS, ERROR) << "exception while initializing gTranslator -- " << error.what();
     }

@@ -51,6 +51,7 @@ constexpr Text texts[] = {
     {Error::Cancelled, "The operation was cancelled."},
     {Error::ForbiddenByPolicy, "A policy forbids this program."},
     {Error::PrivilegeMissing, "The process lacks a privilege for this."},
+    {1325, "The new password doesn't meet the rules of the domain."},
     {Error::AccountUnknown, "There is no account for this name or id."},
     {Error::BadAccessRule, "The access rule is not valid."},
     {Error::TimedOut, "The time allowed for the operation is over."},

@@ -219,7 +219,7 @@ Result<std::vector<Interface>> interfaces() {
         interface.hardware = link.attribute(IFLA_ADDRESS);
         const std::string kind = kindOf(link);
         interface.internal = kind == "bridge";
-        if (kind != "veth" && kind != "tun")
+        if (kind != "veth" && kind != "tun" && kind != "dummy")
             outward.insert(link.number(IFLA_MASTER));
     });
     if (!error)

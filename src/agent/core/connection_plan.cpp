@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <tuple>
 
+#include "log/log.h"
 #include "text/escaped_text.h"
 
 namespace harlen {
@@ -188,10 +189,12 @@ void ConnectionPlan::setAppliances(std::vector<Appliance> appliances, const Mome
     m_preferred = m_appliances.front().host;
     if (m_phase != Phase::Connected || isPassive() || m_isSentOn)
         return;
-    if (m_preferred == m_host)
+    if (m_preferred == m_host) {
         m_leaveAt = never;
-    else if (m_leaveAt == never)
+    } else if (m_leaveAt == never) {
+        LOG(HARLEN_CLIENT, INFO) << "Cluster nodes updated make reconnect";
         m_leaveAt = now.monotonic + m_active.randomDelay(now);
+    }
 }
 
 void ConnectionPlan::configure(const wire::HarlenClientConfig& config, const Moment& now) {
@@ -222,7 +225,7 @@ void ConnectionPlan::sendOn(const Moment& now) {
                   [&](const auto& entry) { return now.monotonic - entry.second >= anHour; });
     if (m_phase != Phase::Connected || !anotherAppliance() || m_left.contains(m_host))
         return;
-    LOG(HARLEN_CLIENT, INFO) << m_host << " has too many agents";
+    LOG(HARLEN_CLIENT, DBG1) << "Server connection threshold exceeded. Reconnecting.";
     m_left[m_host] = now.monotonic;
     m_isSentOn = true;
     m_leaveAt = now.monotonic;

@@ -51,6 +51,7 @@ HarlenClientDirect::HarlenClientDirect(ev::ContextInterface& context,
 }
 
 HarlenClientDirect::~HarlenClientDirect() {
+    TRACE(HARLEN_CLIENT, DBG1, "HarlenClientDirect::~HarlenClientDirect");
     guarded([this] {
         if (m_state.getValue() != HarlenClientState::Uninstalled)
             m_settings.setState(toString(HarlenClientState::Disconnected));

@@ -172,10 +172,15 @@ void HarlenClientLogic::proceed() {
     switch (step.kind) {
         case ConnectionPlan::Step::Connect: {
             TRACE(HARLEN_CLIENT, DBG1, "harlen::HarlenClientLogic::async_connect");
-            m_session.requestConnect(step.host, m_trouble.isTold(step.host));
+            const bool isRepeated = m_trouble.isTold(step.host);
+            if (!isRepeated)
+                LOG(HARLEN_CLIENT, INFO) << "starting the connection attempt";
+            m_session.requestConnect(step.host, isRepeated);
             break;
         }
         case ConnectionPlan::Step::Leave:
+            if (isEnabled())
+                LOG(HARLEN_CLIENT, INFO) << "Initiating reconnect to Cluster node";
             m_session.disconnect();
             break;
         case ConnectionPlan::Step::DetectProxy:
@@ -269,8 +274,10 @@ void HarlenClientLogic::onConfigChanged(const wire::HarlenClientConfig& config) 
         *config.connectionType == HarlenClientConnectionType::Active)
         finishCheckIn(CheckInResult::NowActive);
 
-    if (storeCluster(m_settings, config))
+    if (storeCluster(m_settings, config)) {
+        LOG(HARLEN_CLIENT, INFO) << "Cluster nodes updated";
         m_plan.setAppliances(drawAppliances(m_settings, m_plan.host()), {});
+    }
     m_plan.configure(config, {});
     m_process.onConfigApplied();
     proceed();

@@ -40,8 +40,8 @@ void redirectOutput(const std::string& path) {
     if (!std::freopen(path.c_str(), "wx", stdout) || dup2(STDOUT_FILENO, STDERR_FILENO) < 0)
         throw std::runtime_error("can't write to " + path);
     std::error_code unknown;  // to a file server, and then the file stays
-    std::filesystem::permissions(path, harlen::outputMark, std::filesystem::perm_options::add,
-                                 unknown);
+    std::filesystem::permissions("/proc/self/fd/1", harlen::outputMark,
+                                 std::filesystem::perm_options::add, unknown);
 }
 
 int runScript(const CPath& script) {

@@ -23,9 +23,7 @@ using nlohmann::json;
 namespace harlen {
 namespace {
 
-std::string runnerPath() {
-    return (CEnvironment::GetExeDir() / "job_runner.exe").path();
-}
+constexpr auto runnerName = "job_runner.exe";
 
 // The directory in which a job runs. It belongs to one job at a time and goes with this object.
 class WorkDirectory {
@@ -67,12 +65,13 @@ public:
     }
 
 private:
-    // The file may also be what a runner has left that was killed.
+    // The file may also be what a runner has left that was killed. An upgrade moves the program of
+    // one that runs.
     bool hasRunner() const {
         const auto process = host::readFile(pidFile().path());
         const auto program =
             host::programOf(wholeNumber<pid_t>(process ? *process : "").value_or(0));
-        return program && *program == runnerPath();
+        return program && CPath(*program).getFileName() == runnerName;
     }
 
     struct InUse {
@@ -136,7 +135,8 @@ int startRunner(const WorkDirectory& work, const json& configuration) {
     const std::string path = work.configuration().path();
     if (host::replaceFile(path, configuration.dump(), FilePerms::ownerOnly().rule()))
         throw std::runtime_error("failed to write job runner config to " + path);
-    return std::max(0, shexec_background_argv({runnerPath(), path}));
+    return std::max(
+        0, shexec_background_argv({(CEnvironment::GetExeDir() / runnerName).path(), path}));
 }
 
 }  // namespace

@@ -198,6 +198,8 @@ void ThinHarlenClientHandler::onAuthenticateFailure(const std::string& reason) {
     m_result.isRefused = true;
     m_result.trouble = "the appliance refuses the agent's key: " + reason;
     closeConnection();  // first, since the settings may be out of reach
+    LOG(HARLEN_PROTOCOL, WARNING) << "Failed to authenticate using key ["
+                                  << masked(m_settings.authKey()) << "] with reason " << reason;
     if (m_settings.unharlOnAuthFailure())
         onUnharl(reason);
 }

@@ -78,10 +78,9 @@ void HarlenClientProtocolThread::run() {
     while (const auto request = waitForRequest()) {
         m_events.eventConnectionState.emit(HarlenClientState::Connecting);
         if (request->isRepeated)
-            m_mute.emplace(std::vector{tavlo::Category::NONE, tavlo::Category::SOCK,
-                                       tavlo::Category::SOCK_HTTP, tavlo::Category::SOCK_PROXY,
-                                       tavlo::Category::SOCK_RESOLV, tavlo::Category::LASPIO,
-                                       tavlo::Category::HARLEN_PROTOCOL});
+            m_mute.emplace(std::vector{tavlo::Category::SOCK, tavlo::Category::SOCK_HTTP,
+                                       tavlo::Category::SOCK_PROXY, tavlo::Category::SOCK_RESOLV,
+                                       tavlo::Category::LASPIO, tavlo::Category::HARLEN_PROTOCOL});
         ConnectionEnd end;
         try {
             end = serve(request->host);

@@ -167,9 +167,10 @@ void Installation::runProgram() {
     command.insert(command.end(), {"/U", installDir()});
     command = splitCommandLine(buildCommandLine(command));  // as programs expect them
 
+    using std::filesystem::perms;
+    const perms whoseToRun = m_installer.asConsoleUser ? perms(0555) : perms::owner_exec;
     std::error_code error;
-    std::filesystem::permissions(path, std::filesystem::perms::owner_exec,
-                                 std::filesystem::perm_options::add, error);
+    std::filesystem::permissions(path, whoseToRun, std::filesystem::perm_options::add, error);
     host::StartOptions options;
     options.check = [&](int program) {  // the file that it sees is the one that runs
         return verifyInstallerSignature(path, SignedCode(program));

@@ -71,20 +71,23 @@ TEST_F(Installation, endsTheAgentOrNot) {
 }
 
 TEST_F(Installation, runsForTheUserAtTheMachine) {
-    const std::string path =
-        m_installers.make("setup.run", "echo $DISPLAY >" + m_machine.path() + "display");
+    const std::string folder = m_machine.path() + "written/";
+    std::filesystem::create_directory(folder);
+    std::filesystem::permissions(folder, std::filesystem::perms::all);
+    const std::string path = m_installers.make("setup.run", "echo $DISPLAY >" + folder + "display");
+    std::filesystem::permissions(path, std::filesystem::perms::owner_all);
+    // Only root can act for others.
+    const std::string user = geteuid() == 0 ? "nobody" : host::userOf(geteuid()).name;
     const auto execute = [&] {
         CAutoUpdaterClient updater(m_settings);
         Installer installer{CFile(path), {}, ExecuteBehavior::GoOn, true};
         runInstaller(updater, {}, installer);
     };
-    m_machine.set({{"consoleSession", 2},
-                   {"sessions",
-                    {{{"id", 2},
-                      {"user", host::userOf(geteuid()).name},
-                      {"environment", {{"DISPLAY", ":7"}}}}}}});
+    m_machine.set(
+        {{"consoleSession", 2},
+         {"sessions", {{{"id", 2}, {"user", user}, {"environment", {{"DISPLAY", ":7"}}}}}}});
     execute();
-    EXPECT_EQ(host::contentOf(m_machine.path() + "display"), ":7\n");
+    EXPECT_EQ(host::contentOf(folder + "display"), ":7\n");
 
     m_machine.set({{"consoleSession", 0}});
     try {

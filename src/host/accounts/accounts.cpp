@@ -268,6 +268,18 @@ Result<std::vector<std::string>> LocalAccounts::groupsOf(std::string_view name) 
     return names;
 }
 
+ErrorCode LocalAccounts::checkAdministrator(std::string_view name, std::u16string_view password) {
+    const auto entry = m_files->users.find(name);
+    const auto secret = m_files->passwords.find(name);
+    const auto groups = groupsOf(name);
+    const bool isOne =
+        entry && groups &&
+        ((**entry)[user::Id] == "0" || std::ranges::find(*groups, "sudo") != groups->end());
+    return isOne && secret && isPassword(password, (**secret)[shadow::Password])
+               ? ErrorCode(Error::None)
+               : Error::NotAllowed;
+}
+
 ErrorCode setAccountPassword(std::string_view name, std::u16string_view password,
                              const Wait& wait) {
     const auto hash = passwordHash(password);

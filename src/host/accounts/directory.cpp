@@ -105,15 +105,20 @@ bool take(std::string_view& text, std::string_view prefix) {
     return begins;
 }
 
-Result<std::unique_ptr<DirectoryUser>> openLocalUser(std::string_view path) {
+Result<std::unique_ptr<DirectoryUser>> openLocalUser(std::string_view path, const Logon* logon) {
     // "server/name,user"; without a server it is this machine.
     path = path.substr(0, path.find(','));
     const size_t slash = path.find('/');
     const std::string_view server = slash == path.npos ? "." : path.substr(0, slash);
     const std::string name(path.substr(slash + 1));
-    const auto found = LocalAccounts(server).account(name);
+    LocalAccounts accounts(server);
+    const auto found = accounts.account(name);
     if (!found)
         return Failure{asResult(found.code())};
+    if (logon)
+        if (const ErrorCode refusal =
+                accounts.checkAdministrator(toUtf8(logon->user), logon->password))
+            return Failure{asResult(refusal)};
     return std::unique_ptr<DirectoryUser>(std::make_unique<LocalUser>(name, found->flags));
 }
 
@@ -164,7 +169,7 @@ Result<std::unique_ptr<DirectoryUser>> openDomainUser(std::string_view path, con
 }
 
 constexpr std::array keys = {"distinguishedName", "canonical", "account", "guid",
-                             "principal",         "service"};
+                             "principal",         "service",   "display"};
 
 Result<json> findObject(Domain& domain, NameForm form, std::string_view name, const Waiting& wait) {
     if (form != NameForm::Any)
@@ -184,7 +189,7 @@ Result<std::unique_ptr<DirectoryUser>> openUser(std::string_view path, const Log
     if (const auto forced = forcedFailure("directory.open"))
         return Failure{*forced};
     if (take(path, "WinNT://"))
-        return openLocalUser(path);
+        return openLocalUser(path, logon);
     if (take(path, "LDAP://"))
         return openDomainUser(path, logon, wait);
     return Failure{asResult(Error::BadName)};

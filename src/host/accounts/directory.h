@@ -20,7 +20,8 @@
 //      "computer": "CN=PC7,DC=corp,DC=example",
 //      "objects": [{"distinguishedName": "CN=Alice,DC=corp,DC=example", "guid": "{...}",
 //                   "canonical": "corp.example/Alice", "account": "CORP\\alice",
-//                   "principal": "alice@corp.example", "sid": "S-1-5-21-1", "locked": true}]}
+//                   "principal": "alice@corp.example", "display": "Alice Ames",
+//                   "sid": "S-1-5-21-1", "locked": true}]}
 namespace host {
 
 // Whom to act as there. Nothing: this process's user.
@@ -46,7 +47,16 @@ public:
 Result<std::unique_ptr<DirectoryUser>> openUser(std::string_view path, const Logon* logon,
                                                 const Wait& wait);
 
-enum class NameForm { DistinguishedName, Canonical, Account, Guid, Principal, Service, Any };
+enum class NameForm {
+    DistinguishedName,
+    Canonical,
+    Account,
+    Guid,
+    Principal,
+    Service,
+    Display,
+    Any
+};
 
 // Before a translation: whether a server, or any of a domain, answers.
 ErrorCode reachDirectory(std::string_view target, bool isServer, const Wait& wait);

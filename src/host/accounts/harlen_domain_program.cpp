@@ -10,10 +10,13 @@
 #include <fcntl.h>
 #include <krb5.h>
 #include <ldap.h>
+#include <resolv.h>
+#include <sys/mman.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
+#include <cstdio>
 #include <cstdlib>
 #include <cstring>
 #include <optional>
@@ -36,6 +39,11 @@ struct Refusal {
     ErrorCode code;
 };
 
+[[noreturn]] void missPackages() {
+    fputs("harlen-domain needs the packages ldap-utils and libsasl2-modules-gssapi-mit\n", stderr);
+    _exit(1);
+}
+
 // Each Debian has its own name for the LDAP library, and none has that of the last one. What is
 // used here is the same in all.
 void* inLibrary(const char* name) {
@@ -45,7 +53,7 @@ void* inLibrary(const char* name) {
     }();
     void* const found = library ? dlsym(library, name) : nullptr;
     if (!found)
-        _exit(1);
+        missPackages();
     return found;
 }
 
@@ -66,6 +74,18 @@ FROM_LIBRARY(ldap_sasl_interactive_bind_s);
 FROM_LIBRARY(ldap_search_ext_s);
 FROM_LIBRARY(ldap_set_option);
 #undef FROM_LIBRARY
+
+// Kerberos would call a server by the name that its address has. Many domains keep no such names,
+// or wrong ones.
+void keepServerNames() {
+    constexpr std::string_view setting = "[libdefaults]\nrdns = false\n";
+    const int file = memfd_create("krb5.conf", MFD_CLOEXEC);
+    const char* const known = getenv("KRB5_CONFIG");
+    const std::string files =
+        "/proc/self/fd/" + std::to_string(file) + ":" + (known ? known : "/etc/krb5.conf");
+    if (write(file, setting.data(), setting.size()) == ssize_t(setting.size()))
+        setenv("KRB5_CONFIG", files.c_str(), 1);
+}
 
 // The machine's account in the domain, and tickets for it or for somebody else.
 class Kerberos {
@@ -111,24 +131,29 @@ private:
             throw Refusal{isSilent ? Error::DirectoryUnreachable : Error::NotAllowed};
     }
 
-    // Accounts of machines end in "$". The other keys are for the services on them.
+    // Accounts of machines end in "$". The other keys are for the services on them. A machine that
+    // has had other names or domains may have kept their keys; it is known by the last one.
     void findMachine() {
         krb5_kt_cursor cursor;
         krb5_keytab_entry entry;
         if (krb5_kt_start_seq_get(m_context, m_keys, &cursor) != 0)
             throw Refusal{Error::DirectoryUnreachable};
+        uint32_t newest = 0;
         while (krb5_kt_next_entry(m_context, m_keys, &entry, &cursor) == 0) {
-            char* name;
+            char* text;
             check(krb5_unparse_name_flags(m_context, entry.principal,
-                                          KRB5_PRINCIPAL_UNPARSE_NO_REALM, &name));
+                                          KRB5_PRINCIPAL_UNPARSE_NO_REALM, &text));
+            const std::string_view name = text;
+            if (!name.ends_with('$') || name.find('/') != name.npos ||
+                uint32_t(entry.timestamp) < newest)
+                continue;
+            newest = uint32_t(entry.timestamp);
+            m_machine = entry.principal;
             m_machineName = name;
-            if (m_machineName.ends_with('$') && m_machineName.find('/') == m_machineName.npos) {
-                m_machine = entry.principal;
-                m_realm.assign(entry.principal->realm.data, entry.principal->realm.length);
-                return;
-            }
+            m_realm.assign(entry.principal->realm.data, entry.principal->realm.length);
         }
-        throw Refusal{Error::AccountUnknown};
+        if (m_machineName.empty())
+            throw Refusal{Error::AccountUnknown};
     }
 
     // Where the LDAP library looks for it.
@@ -177,8 +202,11 @@ public:
         ldap_set_option(m_ldap, LDAP_OPT_X_SASL_NOCANON, LDAP_OPT_ON);
         ldap_set_option(m_ldap, LDAP_OPT_X_SASL_SSF_MIN, &leastProtection);
         const auto tellNothing = [](LDAP*, unsigned, void*, void*) { return LDAP_SUCCESS; };
-        check(ldap_sasl_interactive_bind_s(m_ldap, nullptr, "GSSAPI", nullptr, nullptr,
-                                           LDAP_SASL_QUIET, tellNothing, nullptr));
+        const int bound = ldap_sasl_interactive_bind_s(m_ldap, nullptr, "GSSAPI", nullptr, nullptr,
+                                                       LDAP_SASL_QUIET, tellNothing, nullptr);
+        if (bound == LDAP_AUTH_UNKNOWN)
+            missPackages();
+        check(bound);
         m_root = search("", LDAP_SCOPE_BASE, "(objectClass=*)", {}).at(0);
     }
 
@@ -317,9 +345,12 @@ public:
         const json computer = find("account", m_machine), domain = describe(domainEntry());
         json servers = json::array(), sites = json::object(), trees = json::array();
         for (const Entry& each :
-             search("CN=Sites," + configuration, "(objectClass=server)", {"dNSHostName"})) {
-            servers.push_back(each.first("dNSHostName"));
+             search("CN=Sites," + configuration, "(&(objectClass=server)(dNSHostName=*))",
+                    {"dNSHostName", "serverReference"})) {
             sites[each.first("dNSHostName")] = partOf(each.name, 2);
+            // The forest may have more domains.
+            if (isDomain(dnsNameOf(each.first("serverReference"))))
+                servers.push_back(each.first("dNSHostName"));
         }
         for (const Entry& tree : search("CN=Partitions," + configuration,
                                         "(&(nETBIOSName=*)(!(trustParent=*)))", {"dnsRoot"}))
@@ -330,7 +361,7 @@ public:
                 {"trees", trees},
                 {"servers", servers},
                 {"sites", sites},
-                {"site", partOf(m_server.root("serverName"), 2)},  // the nearest server's
+                {"site", ownSite()},
                 {"isNative", domainEntry().first("nTMixedDomain") == "0"},
                 {"pdc", domainEntry().first("fSMORoleOwner")},
                 {"schemaMaster", ownerOf(m_server.root("schemaNamingContext"))},
@@ -353,6 +384,8 @@ public:
             found = byPrincipal(name);
         else if (key == "service")
             found = by("servicePrincipalName", name);
+        else if (key == "display")
+            found = by("displayName", name);
         else if (key == "canonical")
             found = byPath(name);
         if (found.size() != 1)
@@ -382,6 +415,28 @@ private:
         const auto found =
             m_server.search(name, LDAP_SCOPE_BASE, "(objectClass=*)", {"fSMORoleOwner"});
         return found.empty() ? "" : found[0].first("fSMORoleOwner");
+    }
+
+    // The server knows it by the machine's address. It tells it behind some numbers, as the last of
+    // eight names in the form of DNS; without one, its own before that will do.
+    std::string ownSite() {
+        const auto found = m_server.search(
+            "", LDAP_SCOPE_BASE, "(&(DnsDomain=" + dnsNameOf(m_base) + ")(NtVer=\\06\\00\\00\\00))",
+            {"netlogon"});
+        const std::string answer = found.empty() ? "" : found[0].first("netlogon");
+        const auto* const start = reinterpret_cast<const unsigned char*>(answer.data());
+        std::string site;
+        size_t at = 24;
+        for (int i = 0; i < 8 && at < answer.size(); ++i) {
+            char name[NS_MAXDNAME];
+            const int size = dn_expand(start, start + answer.size(), start + at, name, sizeof name);
+            if (size < 0)
+                break;
+            at += size_t(size);
+            if (i >= 6 && *name)
+                site = name;
+        }
+        return site;
     }
 
     bool isDomain(std::string_view name) const {
@@ -432,6 +487,7 @@ private:
                        {"sid", sidText(entry.first("objectSid"))},
                        {"canonical", entry.first("canonicalName")},
                        {"service", entry.first("servicePrincipalName")},
+                       {"display", entry.first("displayName")},
                        {"principal", entry.first("userPrincipalName")},
                        {"account", m_shortName + (account.empty() ? "" : "\\" + account)},
                        {"control", stringToNumber<uint32_t>(entry.first("userAccountControl"))},
@@ -441,26 +497,41 @@ private:
         return object;
     }
 
-    inline static const std::vector<const char*> described = {
-        "objectGUID",         "objectSid",
-        "canonicalName",      "sAMAccountName",
-        "userPrincipalName",  "servicePrincipalName",
-        "userAccountControl", "nTMixedDomain",
-        "fSMORoleOwner",      "msDS-User-Account-Control-Computed"};
+    inline static const std::vector<const char*> described = {"objectGUID",
+                                                              "objectSid",
+                                                              "canonicalName",
+                                                              "sAMAccountName",
+                                                              "userPrincipalName",
+                                                              "servicePrincipalName",
+                                                              "displayName",
+                                                              "userAccountControl",
+                                                              "nTMixedDomain",
+                                                              "fSMORoleOwner",
+                                                              "msDS-User-Account-Control-Computed"};
 
     Server& m_server;
     const std::string m_base, m_machine;
     std::string m_shortName;
 };
 
-// The servers of the domain as its DNS names them, the best first.
-std::string addressesOf(const std::string& domain) {
+// The servers that DNS has below the name, the best first.
+std::string addressesBelow(const std::string& name) {
     char* hosts = nullptr;
-    if (ldap_domain2hostlist(("dc._msdcs." + domain).c_str(), &hosts) != LDAP_SUCCESS)
-        throw Refusal{Error::DirectoryUnreachable};
+    if (ldap_domain2hostlist(name.c_str(), &hosts) != LDAP_SUCCESS)
+        return {};
     std::string addresses;
     for (const std::string& host : splitAny(hosts, " "))
         addresses += "ldap://" + host + " ";
+    return addresses;
+}
+
+// Those of the machine's own site first: others may be far away, or behind a firewall.
+std::string addressesOf(const std::string& domain, const std::string& site) {
+    const std::string all = "dc._msdcs." + domain;
+    const std::string addresses =
+        (site.empty() ? "" : addressesBelow(site + "._sites." + all)) + addressesBelow(all);
+    if (addresses.empty())
+        throw Refusal{Error::DirectoryUnreachable};
     return addresses;
 }
 
@@ -477,6 +548,7 @@ json answer(const std::string& text) {
     const json question = parseJsonOrThrow(text.substr(0, end));
     std::string_view secrets = std::string_view(text).substr(end + 1);
 
+    keepServerNames();
     Kerberos kerberos(question.at("keytab"));
     if (const std::string user = question.at("user"); user.empty())
         kerberos.logOnMachine();
@@ -484,7 +556,8 @@ json answer(const std::string& text) {
         kerberos.logOn(user, toUtf8(take(secrets, question.at("password"))));
 
     const std::string host = question.at("server");
-    Server server(host.empty() ? addressesOf(toLower(kerberos.realm())) : "ldap://" + host);
+    Server server(host.empty() ? addressesOf(toLower(kerberos.realm()), question.at("site"))
+                               : "ldap://" + host);
     const std::string what = question.at("ask"), name = question.at("name");
     if (what == "setPassword") {
         // The directory takes it in quotes.

@@ -56,6 +56,8 @@ Result<json> JoinedDomain::ask(json question, const Wait& wait, std::u16string_v
     if (!isValidHostname(m_server))
         return Failure{asResult(Error::BadName)};
     const std::u16string_view password = m_logon ? m_logon->password : std::u16string_view();
+    const auto known = readDirectory();
+    question["site"] = known ? known->value("site", "") : "";
     question["keytab"] = keytabPath();
     question["server"] = m_server;
     question["user"] = m_logon ? m_logon->user : "";
@@ -106,7 +108,8 @@ ErrorCode JoinedDomain::setPassword(const std::string& distinguishedName,
                                     std::u16string_view password, const Wait& wait) {
     if (!canBeTyped(password))
         return asResult(Error::BadParameter);
-    return ask({{"ask", "setPassword"}, {"name", distinguishedName}}, wait,
+    // Once asked, the domain may have it already, so only time breaks that off.
+    return ask({{"ask", "setPassword"}, {"name", distinguishedName}}, {wait.limit},
                password.substr(0, password.find(u'\0')))
         .code();
 }

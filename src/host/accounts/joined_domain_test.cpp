@@ -35,6 +35,8 @@ protected:
         m_network.ip("address add 10.77.0.5/24 dev eth0");
         mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr);
         m_machine.system("/etc/krb5.conf", "[libdefaults]\n");
+        // What it doesn't know, such as the name of an address, the controller asks itself for
+        // ever.
         m_machine.system("/etc/resolv.conf", "nameserver 10.77.0.1\n");
         const std::string names = m_machine.path() + "system/etc/resolv.conf";
         ASSERT_EQ(mount(names.c_str(), "/etc/resolv.conf", nullptr, MS_BIND, nullptr), 0);
@@ -69,10 +71,13 @@ protected:
              "--host-name=dc1", "--host-ip=10.77.0.1", "--targetdir=" + m_folder, "--quiet"});
         ASSERT_TRUE(made && made->exitCode == 0);
         tool({"user", "create", "alice", "0ld!secret"});
+        tool({"user", "rename", "alice", "--display-name=Alice Ames"});
         tool({"computer", "create", "PC7"});
         tool({"user", "setpassword", "PC7$", "--newpassword=M4chine!secret"});
         tool({"group", "addmembers", "Domain Admins", "PC7$"});
         tool({"spn", "add", "ldap/dc1.corp.example", "DC1$"});
+        tool({"sites", "create", "Berlin"});
+        tool({"sites", "subnet", "create", "10.77.0.0/28", "Berlin"});
         tool({"domain", "passwordsettings", "set", "--account-lockout-threshold=2"});
         tool({"domain", "exportkeytab", m_machine.path() + "system/etc/krb5.keytab",
               "--principal=PC7$"});
@@ -98,6 +103,10 @@ TEST_F(Domain, isAskedForItsAccounts) {
     EXPECT_EQ(host::directoryFact(host::DirectoryFact::Domain)->at(0), "CORP");
     const std::string pc7 = host::directoryFact(host::DirectoryFact::Computer)->at(0);
     EXPECT_EQ(pc7, "CN=PC7,CN=Computers,DC=corp,DC=example");
+    EXPECT_EQ(host::directoryFact(host::DirectoryFact::Site)->at(0), "Berlin");
+    EXPECT_EQ(*host::directoryFact(host::DirectoryFact::Servers),
+              std::vector<std::string>{"dc1.corp.example"});
+    EXPECT_EQ(*host::siteOfServer("dc1.corp.example"), "Default-First-Site-Name");
     EXPECT_EQ(host::translateName(pc7, NameForm::DistinguishedName, NameForm::Guid)->size(), 38u);
     EXPECT_EQ(*host::translateName("CORP", NameForm::Account, NameForm::DistinguishedName),
               "DC=corp,DC=example");
@@ -108,6 +117,7 @@ TEST_F(Domain, isAskedForItsAccounts) {
         {"alice@corp.example", NameForm::Principal},
         {"corp.example/Users/alice", NameForm::Canonical},
         {guid, NameForm::Guid},
+        {"Alice Ames", NameForm::Display},
         {"alice", NameForm::Any}};
     for (const auto& [name, form] : names)
         EXPECT_EQ(*host::translateName(name, form, NameForm::DistinguishedName, wait), alice);

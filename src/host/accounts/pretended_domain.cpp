@@ -29,6 +29,13 @@ ErrorCode store(const std::string& distinguishedName, const char* key, const Val
     return asResult(Error::NotInDirectory);
 }
 
+// An account may be named without its domain.
+bool isNamed(const json& object, std::string_view key, std::string_view name) {
+    const std::string own = object.value(key, "");
+    return equalsIgnoreCase(own, name) ||
+           (key == "account" && equalsIgnoreCase(own.substr(own.find('\\') + 1), name));
+}
+
 }  // namespace
 
 std::string directoryPath() {
@@ -50,7 +57,7 @@ Result<json> PretendedDomain::find(std::string_view key, std::string_view name, 
     if (!directory)
         return Failure{directory.code()};
     for (const json& object : directory->value("objects", json::array()))
-        if (!name.empty() && equalsIgnoreCase(object.value(key, ""), name))
+        if (!name.empty() && isNamed(object, key, name))
             return object;
     return Failure{asResult(Error::NotInDirectory)};
 }

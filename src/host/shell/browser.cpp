@@ -18,8 +18,10 @@ namespace {
 // The program for the link's scheme, as the file name of its entry in the menu.
 std::string chosenEntry(const std::string& link, const Session* session) {
     const std::string scheme = toLower(link.substr(0, link.find(':')));
-    const auto answer =
-        run({"xdg-mime", "query", "default", "x-scheme-handler/" + scheme}, {.session = session});
+    // A user's settings could keep it waiting for ever.
+    const auto answer = run({"timeout", "-s", "KILL", "5", "xdg-mime", "query", "default",
+                             "x-scheme-handler/" + scheme},
+                            {.session = session});
     return answer ? std::string(trim(answer->text)) : "";
 }
 
