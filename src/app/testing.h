@@ -60,6 +60,8 @@ protected:
     }
 
     const std::string m_folder;
+    // The programs are large, and /tmp may be in memory, where links to them can't be made.
+    const int m_onDisk = setenv("TMPDIR", "/var/tmp", 0);
     host::TestHost m_machine;
     TestSite m_site{{"COMPANY", "Acme"}, {"PRODUCT", "tolvane"}};
     CINIFileConfigDB m_settings{path(m_folder + "/settings.ini")};  // the installation's
