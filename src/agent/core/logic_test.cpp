@@ -110,9 +110,12 @@ TEST_F(Logic, isGoneWhenItHasTriedLongEnoughToComeBack) {
         for (; time > 0s && asked.empty(); time -= 1min) {
             host::shiftClocks(1min, 1min);
             housekeeping();
-            for (std::string next; !(next = nextNow()).empty();)
-                if (!next.starts_with("onConnectionStateChanged"))
+            for (std::string next; !(next = nextNow()).empty();) {
+                if (next == "onConnectionStateChanged connecting")
+                    EXPECT_EQ(m_process.next(), "onConnectionStateChanged disconnected");
+                else
                     asked = next;
+            }
         }
         return asked;
     };
