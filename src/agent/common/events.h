@@ -41,7 +41,7 @@ struct HarlenClientEvents {
     // From the session, on its thread:
     signals::signal<HarlenClientState> eventConnectionState;  // Connecting or Connected
     signals::signal<ConnectionEnd> eventConnectionEnded;
-    signals::signal<std::string> eventUnharl;             // remove the agent
+    signals::signal<std::string> eventUnharl;  // remove the agent
     signals::signal<StatsSelection> eventStatsRequested;
     signals::signal<wire::HarlenClientConfig> eventConfigChanged;
     signals::signal<wire::SpawnHarlenClientSupportSessionDetails> eventSpawnSession;
