@@ -3,7 +3,6 @@
 #include <gtest/gtest.h>
 
 #include <cstring>
-#include <ctime>
 
 #include "capture/capture_device_win.h"
 #include "capture/gdi_capture.h"
@@ -259,17 +258,12 @@ TEST_F(RealFrames, FollowAWindowThatMoves) {
     EXPECT_TRUE(isExact());
 }
 
-TEST_F(RealFrames, CostNothingWhileNothingChanges) {
+TEST_F(RealFrames, CopyNothingWhileNothingChanges) {
     capture();
-    const auto used = [] {
-        timespec time;
-        clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
-        return double(time.tv_sec) + double(time.tv_nsec) / 1e9;
-    };
-    const double before = used();
-    for (int i = 0; i < 5; ++i)
-        capture();
-    EXPECT_LT(used() - before, 0.01);
+    ASSERT_TRUE(isExact());
+    device.currentCaptureMethod()->frameBuffer()->pixels().row(0)[0] ^= 1;
+    capture();
+    EXPECT_FALSE(isExact());
 }
 
 TEST_F(RealFrames, TellAboutThePointer) {

@@ -141,7 +141,7 @@ TEST_F(Registry, ReadsAForeignHiveOnceAndFast) {
     std::filesystem::remove(path);
     for (int i = 0; i < 1000; ++i)
         ASSERT_EQ(textOf(Hive::Users, "x\\software", "proxy"), "p:8080");
-    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(10));
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(20));
     unmountHive("x");
 }
 

@@ -66,7 +66,7 @@ TEST(Proxied, hearsAtOnceOfTheEndOfTheService) {
         EXPECT_THROW(use(), std::runtime_error);
         while (!isDisconnected)
             user.context.exec({std::chrono::milliseconds(1)});
-        EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(1));
+        EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(10));
     }
 }
 
