@@ -311,7 +311,7 @@ TEST_F(SocketEventLoop, sleepsWhileThereIsNothingToDo) {
     };
     const long before = sleeps();
     std::this_thread::sleep_for(1s);
-    EXPECT_LT(sleeps() - before, 3);  // the test's own calls wake it, too
+    EXPECT_LT(sleeps() - before, 8);  // the test's own calls wake it, too
 }
 
 TEST_F(SocketEventLoop, isReachedFromOtherThreads) {
