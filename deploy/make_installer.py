@@ -59,16 +59,12 @@ def run(*command):
     return done.stdout
 
 
-def check_publisher(file, accepted):
-    """Ends the program where agents would refuse each upgrade that this publisher signs."""
-    about = run("openssl", "x509", "-noout", "-ext", "extendedKeyUsage", "-subject", "-nameopt",
-                "sep_multiline,utf8", "-in", file)
-    subject = {line.strip() for line in about.splitlines()}
-    names = [{*name[1:].split(name[0])} for name in accepted.split(";") if name]
-    # An authority's certificate may stand there in place of his own.
-    if "Code Signing" in subject and not any(name <= subject for name in names):
-        sys.exit(f"Agents wouldn't take upgrades from the publisher in {file}, as the site has "
-                 f"ACCEPT_CODE_SIGNING_CERT_SUBJECTS={accepted}")
+def check_version(build):
+    """Ends the program where agents would take this one for the client that came before them: they
+    make room for it, and nothing takes their place."""
+    version = re.search("^build_version=(.*)", build.read_text(), re.M)[1]
+    if [int(number) for number in version.split(".")] < [24, 3, 1]:
+        sys.exit(f"Agents can't upgrade to version {version}, only to 24.3.1 and later")
 
 
 def check_for_agents(options, site, publisher):
@@ -76,9 +72,8 @@ def check_for_agents(options, site, publisher):
     cache = (options.build / "CMakeCache.txt").read_text()
     given = re.search("^VORLA_SITE_KEY:.*?=(.+)", cache, re.M)
     key = given[1] if given else options.build / "keys/site.pem"
-    shown = run(SOURCE / "tools/vorla-sign", "show", key, site)
+    shown = run(SOURCE / "tools/vorla-sign", "show", key, site, "--publisher", publisher)
     settings = dict(re.findall("^([A-Z0-9_]+)=(.*)", shown, re.M))
-    check_publisher(publisher, settings["ACCEPT_CODE_SIGNING_CERT_SUBJECTS"])
     product = settings["PRODUCT"]
     for name in (text.partition("=")[0] for text in options.parameters):
         if product not in PARAMETERS[name][1]:
@@ -102,6 +97,7 @@ def write_trial_site(build, file):
 
 def fill(folder, options):
     run("cmake", "--install", options.build / "deploy", "--prefix", folder)
+    check_version(folder / "build")
     site, publisher = options.site, options.publisher or options.build / "keys/publisher.pem"
     if not site:
         site = folder / "server.lic"

@@ -7,9 +7,13 @@ import subprocess
 import sys
 import tempfile
 import unittest
+from contextlib import nullcontext
 from pathlib import Path
 
-SOURCE = Path(__file__).resolve().parent.parent
+from installed import SOURCE, make_installer
+
+import certificates  # from a folder that `installed` has made known
+
 BUILD = Path(sys.argv.pop(1)).resolve()
 
 
@@ -36,11 +40,15 @@ class MakeInstaller(unittest.TestCase):
     def test_refuses_what_agents_would_ignore(self):
         own, keys = BUILD / "keys/site.key", self.folder / "keys"
         run("tools/vorla-sign", "keys", keys, "--publisher", "Acme")
+        bought = self.folder / "bought"
+        certificates.make_publisher(bought, "Development, Inc.")
         for reason, arguments in (
                 ("know no 'vc_nam'", ["vc_nam=till"]),
                 ("no vc_ephemeral that", ["vc_ephemeral=yes"]),
                 ("no vc_max_offline_minutes that", ["vc_max_offline_minutes=1h"]),
                 ("vc_session_policy means nothing", ["vc_session_policy=x"]),
+                ("refuse what a certificate for 'O=Development, Inc.' has signed",
+                 ["--publisher", bought / "publisher.pem"]),
                 ("isn't signed with the key",
                  ["--site", self.sign_site("foreign", keys / "site.key")]),
                 ("wouldn't take upgrades", ["--site", self.sign_site("own", own),
@@ -51,10 +59,18 @@ class MakeInstaller(unittest.TestCase):
                 self.assertNotEqual(done.returncode, 0)
                 self.assertIn(reason, done.stderr)
                 self.assertFalse(self.file.exists())
+        self.assertEqual(self.make("--publisher", bought / "issuer.pem").returncode, 0)
         site = self.sign_site("both", own, "ACCEPT_CODE_SIGNING_CERT_SUBJECTS=/O=Other;/O=Acme")
         done = self.make("--site", site, "--publisher", keys / "publisher.pem",
                          "vc_session_policy=x")
         self.assertEqual(done.returncode, 0, done.stderr)
+
+    def test_refuses_versions_that_agents_would_make_room_for(self):
+        build = self.folder / "build"
+        for version, is_good in ("25.1", True), ("24.3.1", True), ("24.3", False), ("1.0", False):
+            build.write_text(f"build_version={version}\n")
+            with self.subTest(version), nullcontext() if is_good else self.assertRaises(SystemExit):
+                make_installer.check_version(build)
 
     def test_shows_a_key_only_to_its_owner(self):
         key = self.folder / "key"

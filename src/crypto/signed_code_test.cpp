@@ -69,9 +69,9 @@ TEST_F(SignedCodeTest, isAcceptedFromTheOwnerOfAKey) {
 
 TEST_F(SignedCodeTest, isRefusedWhenItsSubjectCanBeReadInTwoWays) {
     for (const char* subject : {"/CN=x, O=Org", "/O=Org/CN=a=b", "/O=Org/CN=a,b", "/O=Org+CN=x"}) {
-        sign(subject);
-        EXPECT_TRUE(SignedCode(m_installer).isTrusted()) << subject;
-        EXPECT_FALSE(isFrom("/O=Org")) << subject;
+        EXPECT_THROW(sign(subject), std::runtime_error) << "the tool has to say so";
+        const std::string signer = m_certificates.der("publisher");
+        EXPECT_FALSE(SignedCodePublisher("/O=Org").IsThisSigner(signer)) << subject;
     }
 }
 

@@ -109,6 +109,8 @@ PublisherSignature checkPublisher(int file) {
         return {Error::ContentChanged, {}};
 
     const CertificateStore publishers(X509_STORE_new());
+    // The publisher's own certificate will do, or that of the authority right above him.
+    X509_STORE_set_flags(publishers.get(), X509_V_FLAG_PARTIAL_CHAIN);
     addFolder(*publishers, machineRoot() + "trust/publishers");
     const openssl::Certificates others(CMS_get1_certs(message.get()));
     const auto* signatures = CMS_get0_SignerInfos(message.get());

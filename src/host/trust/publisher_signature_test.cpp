@@ -83,6 +83,39 @@ TEST_F(PublisherSignature, canHaveTheNextCertificateOfThePublisherToo) {
     EXPECT_EQ(trustOfInstaller(), Error::ContentChanged);
 }
 
+// When one buys them, certificates come with those of their authorities. A machine knows one.
+TEST_F(PublisherSignature, needsOneOfItsCertificatesToBeKnown) {
+    std::map<std::string, std::string> known = {
+        {"root", host::contentOf(m_certificates.pem("root"))}};
+    const auto issue = [&](const std::string& name, const std::string& issuer,
+                           const std::vector<std::string>& extensions) {
+        m_certificates.make(name, "/O=Org", extensions, issuer);
+        known[name] = host::contentOf(m_certificates.pem(name));
+        std::ofstream(m_certificates.pem(name), std::ios::app)
+            << host::contentOf(m_certificates.pem(issuer));
+    };
+    issue("middle", "root",
+          {"basicConstraints=critical,CA:TRUE,pathlen:0", "keyUsage=critical,keyCertSign",
+           "extendedKeyUsage=codeSigning"});
+    for (const auto& [name, issuer] :
+         {std::pair("bought", "middle"), {"neighbour", "middle"}, {"forged", "bought"}}) {
+        issue(name, issuer,
+              {"basicConstraints=CA:FALSE", "keyUsage=critical,digitalSignature",
+               "extendedKeyUsage=codeSigning"});
+        sign("x", name);
+        fs::rename(m_installer, m_installer + name);
+    }
+
+    for (const auto& [name, isForNeighbours] :
+         {std::pair("root", true), {"middle", true}, {"bought", false}}) {
+        std::ofstream(m_machine.path() + "trust/publishers/root.pem") << known[name];
+        EXPECT_EQ(host::checkPublisher(m_installer + "bought").trust, 0u) << name;
+        EXPECT_EQ(host::checkPublisher(m_installer + "neighbour").trust == 0, isForNeighbours)
+            << name;
+        EXPECT_NE(host::checkPublisher(m_installer + "forged").trust, 0u) << name;
+    }
+}
+
 TEST_F(PublisherSignature, breaksWithEveryChange) {
     sign(std::string(10'000, 'x'), "publisher");
     const auto size = static_cast<std::streamoff>(fs::file_size(m_installer));
