@@ -10,7 +10,7 @@ from pathlib import Path
 from urllib.parse import quote
 from uuid import uuid4
 
-from installed import PROMPT, Failure, desktop, machine_and_appliance, say, wait_for
+from installed import PROMPT, Failure, desktop, machine_and_appliance, say, versions, wait_for
 
 KEY = "the agent's key"
 CONFIGURATION = PROMPT | {
@@ -64,12 +64,9 @@ def show_password(machine, appliance):
 
 def show_upgrade(machine, appliance):
     title("The appliance has another version for the agent: one file, which installs itself.")
-    upgrade = machine.make_installer("upgrade.run", version="25.1;r2;2026-12-24;")
-    appliance.do("answer 101", "line 25.1;r2;2026-12-24;", on="asksForBuild")
-    appliance.do({"install": str(upgrade)}, "close", on="needsUpdate")
-    appliance.do({"send": "thinVersioningBeginUpgrade", "reset": 0,
-                  "protocol": "tolvane support desk harlen client upgrade"})
-    while (login := appliance.wait("thinHarlenAuthenticate"))["version"] != "25.1;r2;2026-12-24;":
+    _, version, _ = versions(machine.build)
+    appliance.order(machine.make_installer("upgrade.run", version))
+    while (login := appliance.wait("thinHarlenAuthenticate"))["version"] != version:
         say("That is the old version, which goes on until the new one is there")
     if login["key"] != KEY:
         raise Failure("the agent has lost its key")

@@ -5,6 +5,7 @@ It runs as a service that thinks a temporary folder to be its machine. All of it
 
 import json
 import os
+import re
 import signal
 import socket
 import subprocess
@@ -56,6 +57,14 @@ def wait_for(what, find):
             raise Failure(f"{what} is missing")
         time.sleep(0.1)
     return found
+
+
+def versions(build):
+    """What this build calls itself, and what the next commit and the next release would."""
+    number, revision, date = re.findall("=(.*)", (build / "deploy/build").read_text())
+    head, _, last = number.rpartition(".")
+    return (f"{number};{revision};{date};", f"{number};next;{date};",
+            f"{head}.{int(last) + 1};{revision};{date};")
 
 
 @contextmanager
@@ -111,6 +120,13 @@ class Appliance:
                 {"send": "thinHarlenConfigUpdate", "configuration": configuration},
                 {"send": "thinHarlenRequestStatsUpdate"}, on="thinHarlenAuthenticate")
 
+    def order(self, upgrade, behavior=0):
+        """Wants its agent to be what this file installs."""
+        self.do("answer 101", {"build": str(upgrade)}, on="asksForBuild")
+        self.do({"install": str(upgrade), "behavior": behavior}, "close", on="needsUpdate")
+        self.do({"send": "thinVersioningBeginUpgrade", "reset": 1,
+                 "protocol": "tolvane support desk harlen client upgrade"})
+
     def news(self):
         """What has happened since the last look."""
         while not self._events.empty():
@@ -144,7 +160,8 @@ class Machine:
         self.log = folder / "system/var/log/harlen.log"
         self.installer_log = self.log.with_name("harlen-installer.log")
         self.shadow = folder / "system/etc/shadow"
-        self._build = build
+        self.build = build
+        self.keys = build / "keys"  # the publisher's
         self._started = []
         self._environment = os.environ | {"HARLEN_HOST_ROOT": str(folder)}
 
@@ -163,7 +180,7 @@ class Machine:
         return path
 
     def make_site(self, port, authority, host="localhost", company="demo"):
-        run(SOURCE / "tools/vorla-sign", "site", self._build / "keys/site.key",
+        run(SOURCE / "tools/vorla-sign", "site", self.build / "keys/site.key",
             self.folder / "server.lic", f"COMPANY={company}", "PRODUCT=tolvane", f"WWWHOST={host}",
             f"HOSTS={host}:{port}", "ACCEPT_CODE_SIGNING_CERT_SUBJECTS=/O=Development;",
             "--authorities", authority)
@@ -172,7 +189,8 @@ class Machine:
         """One that appliances can send. `change` gets the folder of what it will install."""
         file = self.folder / name
         options = make_installer.parse_options(
-            [str(self._build), str(file), "--site", str(self.folder / "server.lic"), *parameters])
+            [str(self.build), str(file), "--site", str(self.folder / "server.lic"),
+             "--publisher", str(self.keys / "publisher.pem"), *parameters])
         with tempfile.TemporaryDirectory() as folder:
             make_installer.fill(Path(folder), options)
             if version:
@@ -185,9 +203,8 @@ class Machine:
         return file
 
     def sign(self, program):
-        keys = self._build / "keys"
-        run(SOURCE / "tools/vorla-sign", "installer", keys / "publisher.key",
-            keys / "publisher.pem", program)
+        run(SOURCE / "tools/vorla-sign", "installer", self.keys / "publisher.key",
+            self.keys / "publisher.pem", program)
 
     def offer_session(self, appliance, script):
         """The appliance gives the agent this program to enter sessions with."""

@@ -21,7 +21,7 @@ from shutil import copy
 from urllib.parse import quote
 
 from installed import (PROMPT, SOURCE, Appliance, Failure, Machine, desktop, run, running, say,
-                       wait_for)
+                       versions, wait_for)
 
 RELEASES = ["bookworm", "trixie"]
 PACKAGES = ["systemd", "systemd-sysv", "dbus", "sudo"]  # for the machine itself
@@ -131,6 +131,16 @@ def administrate(container, appliance):
     appliance.wait("thinHarlenAuthenticate")
 
 
+def upgrade(container, machine, appliance):
+    """As its appliance orders it, by an installer that the service starts and that outlives it."""
+    machine.make_site(8443, SOURCE / "build/appliance/authority.pem", company="example")
+    _, version, _ = versions(machine.build)
+    appliance.order(machine.make_installer("upgrade.run", version))
+    while appliance.wait("thinHarlenAuthenticate")["version"] != version:
+        pass
+    wait_for("the end of the upgrade", lambda: "other" not in container.run("ls /opt/harlen"))
+
+
 def make_image(container, image):
     """Of a machine with the agent, beside the one of this machine."""
     before = agent_processes(container)
@@ -211,6 +221,7 @@ def main(debian=None):
             if container.run(verify) != "0\n":
                 raise Failure("the agent isn't online")
             open_link(container, machine, appliance)
+            upgrade(container, machine, appliance)
             make_image(container, image)
             administrate(container, appliance)
             say(f"{remove}\n{container.run(remove).strip()}")

@@ -15,10 +15,12 @@ import unittest
 from pathlib import Path
 from unittest import mock
 
-from installed import PROMPT, SOURCE, Failure, machine_and_appliance, run, wait_for
+from installed import PROMPT, SOURCE, Failure, machine_and_appliance, run, versions, wait_for
+
+import certificates  # from a folder that `installed` has made known
 
 BUILD = Path(sys.argv.pop(1)).resolve()
-OLD, NEW = "25.1;a;2026-12-24;", "25.2;b;2026-12-24;"
+OLD, NEW, NEXT = versions(BUILD)
 MARKER = "3B8C36A7-A937-4B22-A96A-5857B2F22C32"
 # What appliances of many agents tell them: each may come once an hour.
 LARGE_FLEET = PROMPT | {"totalHarlenClientCount": 36000, "activeHarlenClientCount": 36000,
@@ -49,7 +51,9 @@ class Installer(unittest.TestCase):
         self.enterContext(mock.patch("tempfile.tempdir", disk))
         self.machine, self.appliance = self.enterContext(machine_and_appliance(BUILD))
         self.appliance.welcome("key", PROMPT)
-        self.setup = self.machine.make_installer("setup.run", OLD)
+        self.machine.keys = self.machine.folder / "publisher"
+        certificates.make_publisher(self.machine.keys, "Development")
+        self.setup = self.machine.make_installer("setup.run")
         self.machine.install(self.setup)
         self.await_login(OLD)
 
@@ -78,7 +82,7 @@ class Installer(unittest.TestCase):
         self.machine.log.write_bytes(bytes(4096))
         installer = self.machine.start(upgrade)
         wait_for("the new version", lambda: self.machine.last_version.exists()
-                 and b"25.2" in (self.machine.agent / "build").read_bytes())
+                 and b"=next\n" in (self.machine.agent / "build").read_bytes())
         os.killpg(installer.pid, signal.SIGINT)  # somebody is tired of waiting
         self.assertEqual(installer.wait(60), 1)
         self.assertEqual(self.files(), before)
@@ -188,16 +192,9 @@ class Installer(unittest.TestCase):
         self.assertEqual((self.files(), set(self.machine.processes())), (before, running))
 
     def test_appliances_may_let_it_run_in_any_way(self):
-        self.appliance.do("answer 101", on="asksForBuild")
-        for number, (name, behavior) in enumerate(
-                (("a.run", 2), ("b.run", 3), ("c.msi", 2)), start=2):
-            version = f"25.{number};x;2026-12-24;"
-            upgrade = self.machine.make_installer(name, version)
-            self.appliance.do("answer 101", f"line {version}", on="asksForBuild")
-            self.appliance.do({"install": str(upgrade), "behavior": behavior}, "close",
-                              on="needsUpdate")
-            self.appliance.do({"send": "thinVersioningBeginUpgrade", "reset": 1,
-                               "protocol": "tolvane support desk harlen client upgrade"})
+        for name, version, behavior in (
+                ("a.run", NEW, 2), ("b.run", NEXT, 3), ("c.msi", OLD, 2)):
+            self.appliance.order(self.machine.make_installer(name, version), behavior)
             self.await_login(version)
             wait_for("the end of the installation",
                      lambda: not self.machine.last_version.exists())

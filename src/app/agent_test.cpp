@@ -225,7 +225,7 @@ TEST_F(Agent, startsSessionsWhereTheirUserIsAndOthersAtTheConsole) {
 
 TEST_F(Agent, startsAgainWithItsUpgrade) {
     const TestInstallers installers(m_machine, m_site);
-    m_appliance.on("asksForBuild", {"answer 101", "line 25.1;r2;d2;|winNT-64=r2"});
+    m_appliance.on("asksForBuild", {"answer 101", "line '" + ownVersion() + ";r2;d2;'"});
     m_appliance.on("needsUpdate", {"install " + installers.make("setup.run"), "close"});
     ASSERT_TRUE(m_service.Start());
     waitUntilOnline();

@@ -20,7 +20,7 @@ first three above, "closed", "complaint" (the agent broke the protocol: tests sh
 Told to upgrade, an agent connects once more and "asksForBuild". It finds its own "good", is
 "leaving" because it may not upgrade now, or "needsUpdate":
 
-    {"on": "asksForBuild", "do": ["answer 101", "line 25.1;r2;d2;|winNT-64=r2"]}
+    {"on": "asksForBuild", "do": ["answer 101", "build setup.run"]}
     {"on": "needsUpdate", "do": ["install setup.run", "close"]}
     {"send": "thinVersioningBeginUpgrade",
      "protocol": "tolvane support desk harlen client upgrade", "reset": 0}

@@ -1,6 +1,8 @@
 """The connection on which an agent asks for its next build."""
 
+import io
 import json
+import tarfile
 from hashlib import sha256
 from pathlib import Path
 
@@ -9,7 +11,7 @@ from frames import Malformed
 
 class Upgrade:
     BEGINNING = "asksForBuild"
-    ACTIONS = "line", "install"
+    ACTIONS = "build", "line", "install"
 
     def __init__(self, say, happened):
         self._say = say
@@ -35,6 +37,15 @@ class Upgrade:
     def receive(self, message):
         event, details = message
         self._happened(event, **details)
+
+    def build(self, installer):
+        """Sends the build that a file installs, as the one that the agent should have."""
+        content = Path(installer).read_bytes()
+        archive = io.BytesIO(content[content.index(b"\x1f\x8b"):])  # behind a script
+        with tarfile.open(fileobj=archive, mode="r|gz") as files:
+            build = next(file for file in files if file.name == "./build")
+            self.line("".join(f"{line.partition('=')[2]};" for line
+                              in files.extractfile(build).read().decode().splitlines()))
 
     def line(self, text):
         """Sends a line, such as the build that the agent should have: 25.1;r2;d2;|winNT-64=r2"""

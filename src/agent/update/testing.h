@@ -10,7 +10,14 @@
 #include "host/test_certificates.h"
 #include "host/testing.h"
 #include "host/wait.h"
+#include "platform/environment.h"
 #include "platform/folders.h"
+
+// This build's own version, without its commit.
+inline std::string ownVersion() {
+    const std::string version = CEnvironment::GetBuildVersion();
+    return version.substr(0, version.find(' '));
+}
 
 // Installers for a test, signed by a publisher that the site accepts.
 class TestInstallers {
@@ -20,7 +27,8 @@ public:
         site.set("ACCEPT_CODE_SIGNING_CERT_SUBJECTS", "/O=Other;/O=Org;");
         site.set("BRAND_CNAME", "brand");
         setupAppDataDir(m_folder + "data");
-        m_certificates.make("publisher", "/O=Org", {"extendedKeyUsage=codeSigning"});
+        m_certificates.make("authority", "/O=Org, Inc.", {"basicConstraints=critical,CA:TRUE"});
+        m_certificates.make("publisher", "/O=Org", {"extendedKeyUsage=codeSigning"}, "authority");
         std::filesystem::create_directories(m_folder + "trust/publishers");
         std::filesystem::copy(m_certificates.pem("publisher"), m_folder + "trust/publishers");
     }

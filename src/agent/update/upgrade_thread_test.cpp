@@ -21,10 +21,11 @@ namespace {
 class Upgrade : public testing::Test {
 protected:
     Upgrade() {
-        m_settings.setValue("build_version", "25.1");
+        m_settings.setValue("build_version", ownVersion());
         m_settings.setValue("build_revision", "r1");
         m_settings.setValue("build_date", "d1");
-        m_appliance.on("asksForBuild", {"answer 101", "line 25.1;r2;d2;|winNT-64=r2"});
+        m_appliance.on("asksForBuild",
+                       {"answer 101", "line '" + ownVersion() + ";r2;d2;|winNT-64=r2'"});
         m_events.eventUpgradeStatus.connect(
             &m_slots, [this](harlen::HarlenClientUpgradeStatus status, const std::string& reason) {
                 m_agent.note("status " + std::to_string(int(status)) + " " + reason);
@@ -60,7 +61,8 @@ TEST_F(Upgrade, fetchesAnInstallerAndRunsIt) {
         {"install " + m_installers.make("setup.run") + R"( args='["a b", "c"]')", "close"});
     EXPECT_EQ(upgrade(), "status 3 ");
     EXPECT_EQ(m_installers.told(), "a b\nc\n/U\n" + CEnvironment::GetExeDir().path() + "\n");
-    EXPECT_THAT(m_asked, ElementsAre("aboutToUpgrade 25.1;r2;d2;", "terminateForUpgrade"));
+    EXPECT_THAT(m_asked,
+                ElementsAre("aboutToUpgrade " + ownVersion() + ";r2;d2;", "terminateForUpgrade"));
     const auto request = m_appliance.wait("needsUpdate");
     EXPECT_EQ(request["update_token"], "T1");
     EXPECT_FALSE(request.contains("cached_hash"));
