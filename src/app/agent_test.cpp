@@ -108,6 +108,12 @@ TEST_F(Agent, stopsInTimeWhateverItWaitsFor) {
     expectEnd(7s);
 }
 
+TEST_F(Agent, stopsBeforeItHasBegun) {
+    ASSERT_TRUE(m_service.Start());
+    EXPECT_EQ(host::controlService("agent", host::ServiceControl::Stop), 0u);
+    expectEnd(4s);
+}
+
 // A thread of another process that gets no further, as in a folder of a dead file server.
 class HaltedThread {
 public:
