@@ -163,7 +163,7 @@ class Storm:
             if event["event"] == "closed" and event["connection"] == self.line:
                 self.line = None
             if event["event"] == "thinHarlenAuthenticate":
-                if self.system and (event["key"] not in self.keys
+                if self.key and (event["key"] not in self.keys
                                     or event["systemId"] != self.system):
                     raise Failure(f"the agent logs in as another: {event}")
                 self.line, self.key, self.system = (

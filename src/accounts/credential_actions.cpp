@@ -17,6 +17,7 @@ namespace netactions {
 namespace {
 
 using host::DirectoryUser;
+using host::NameForm;
 using User = std::unique_ptr<DirectoryUser>;
 
 constexpr host::ErrorCode unknownName = host::asResult(host::Error::NotInDirectory);
@@ -38,6 +39,20 @@ T valueOf(host::Result<T>&& result, const std::string& text) {
     return *std::move(result);
 }
 
+// An account of the domain, by one of its names.
+struct DomainAccount {
+    std::string server;  // empty: any
+    NameForm form;
+    std::string name;
+
+    std::string path() const {
+        const std::string place = "LDAP://" + (server.empty() ? "" : server + "/");
+        if (form == NameForm::Guid)
+            return place + "<GUID=" + name.substr(1, name.size() - 2) + ">";
+        return place + (form == NameForm::Sid ? "<SID=" + name + ">" : name);
+    }
+};
+
 // The steps for one account, each logged with its duration.
 class Rotation {
     template <class Call>
@@ -49,19 +64,18 @@ public:
     Rotation(const std::string& account, const host::Wait& wait)
         : m_context("Password Rotation " + account), m_wait(wait) {}
 
-    User open(const std::string& path, const WinntCredential* credential) const {
-        std::u16string name;
-        std::optional<SecureBuffer::ClearTextScope> password;
-        std::optional<host::Logon> logon;
-        if (credential) {
-            name = credential->getUsername();
-            password.emplace(credential->getPassword());
-            logon = {name, password->wideText()};
-        }
-        return valueOf(
-            timed("AdsOpenObject " + path,
-                  [&] { return host::openUser(path, logon ? &*logon : nullptr, m_wait); }),
-            "Failed to open ldap path: " + path);
+    User openLocal(const std::string& computer, const std::string& account,
+                   const WinntCredential* credential) const {
+        const std::string place = computer.empty() ? "" : computer + "/";
+        return open("WinNT://" + place + account + ",user", credential,
+                    [&](const host::Logon* logon) {
+                        return host::openLocalUser(computer, account, logon);
+                    });
+    }
+    User open(const DomainAccount& account, const WinntCredential* credential) const {
+        return open(account.path(), credential, [&](const host::Logon* logon) {
+            return host::openDomainUser(account.server, account.form, account.name, logon, m_wait);
+        });
     }
 
     void setPassword(DirectoryUser& user, const SecureBuffer& newPassword) const {
@@ -88,6 +102,21 @@ public:
     }
 
 private:
+    template <class Open>
+    User open(const std::string& path, const WinntCredential* credential, Open openAs) const {
+        std::u16string name;
+        std::optional<SecureBuffer::ClearTextScope> password;
+        std::optional<host::Logon> logon;
+        if (credential) {
+            name = credential->getUsername();
+            password.emplace(credential->getPassword());
+            logon = {name, password->wideText()};
+        }
+        return valueOf(
+            timed("AdsOpenObject " + path, [&] { return openAs(logon ? &*logon : nullptr); }),
+            "Failed to open ldap path: " + path);
+    }
+
     const std::string m_context;
     const host::Wait m_wait;
 };
@@ -95,7 +124,6 @@ private:
 // Asks the directory for the distinguished name of an account that is named otherwise.
 std::string distinguishedName(const std::string& target, Username form, const std::string& account,
                               const host::Wait& wait) {
-    using host::NameForm;
     TRACE(NETSCAN, DBG1, "netactions::detail::`anonymous-namespace'::getIADsUser");
     const std::string context = "Password Rotation " + account;
     LOG(NETSCAN, DBG3) << "netactions::detail::`anonymous-namespace'::getIADsUser: Target: "
@@ -125,11 +153,37 @@ std::string distinguishedName(const std::string& target, Username form, const st
     return valueOf(std::move(name), context);
 }
 
-// Names come from the appliance: none may lead to another object than it says.
-const std::string& withoutAny(const char* characters, const std::string& account) {
-    if (account.find_first_of(characters) != account.npos)
-        throw std::runtime_error("invalid account name");
-    return account;
+DomainAccount find(const std::string& target, ADConnectionType type, Username form,
+                   const std::string& account, const host::Wait& wait) {
+    const std::string server = type == ADConnectionType::Server ? target : "";
+    switch (form) {
+        case Username::DistinguishedName:
+            return {server, NameForm::DistinguishedName, account};
+        case Username::Guid: {
+            std::string digits = account;
+            std::erase_if(digits, [](char c) { return c == '{' || c == '}'; });
+            return {target, NameForm::Guid, "{" + digits + "}"};
+        }
+        case Username::UserId:
+            return {target, NameForm::Sid, account};
+        case Username::Canonical:
+        case Username::Account:
+        case Username::Display:
+        case Username::DomainSimple:
+        case Username::EnterpriseSimple:
+        case Username::Unknown:
+        case Username::Principal:
+        case Username::CanonicalExtended:
+        case Username::Service: {
+            const DomainAccount found{server, NameForm::DistinguishedName,
+                                      distinguishedName(target, form, account, wait)};
+            LOG(NETSCAN, DBG3)
+                << "netactions::detail::`anonymous-namespace'::getIADsUser: Ldap Path: "
+                << found.path();
+            return found;
+        }
+    }
+    throw std::runtime_error("unsupported Username_t");
 }
 
 }  // namespace
@@ -169,9 +223,13 @@ void CredentialActions::rotateCredentialPassword(Username form, const std::strin
 void CredentialActions::rotate(Username form, const std::string& account,
                                const SecureBuffer& newPassword) const {
     const Rotation rotation(account, m_wait);
-    const User user = rotation.open(pathOf(form, account), m_credential.get());
+    const bool isLocal = m_connectionType == ADConnectionType::LocalMachine;
+    const User user = isLocal
+                          ? rotation.openLocal(m_target, account, m_credential.get())
+                          : rotation.open(find(m_target, m_connectionType, form, account, m_wait),
+                                          m_credential.get());
     // What has no name of its own in the directory is nobody's account.
-    if (m_connectionType != ADConnectionType::LocalMachine)
+    if (!isLocal)
         valueOf(user->property("distinguishedName"),
                 "Failed to get user distinguish name for user " + account);
     rotation.setPassword(*user, newPassword);
@@ -181,43 +239,6 @@ void CredentialActions::rotate(Username form, const std::string& account,
         LOG(NETSCAN, WARNING) << "Error occurred checking/resetting account lock state: "
                               << hex(error.code().value()) << " - " << error.code().message();
     }
-}
-
-std::string CredentialActions::pathOf(Username form, const std::string& account) const {
-    const std::string server = m_target.empty() ? "" : m_target + "/";
-    if (m_connectionType == ADConnectionType::LocalMachine)
-        return "WinNT://" + server + withoutAny("/,", account) + ",user";
-    switch (form) {
-        case Username::DistinguishedName:
-            return domainPath(account);
-        case Username::Guid: {
-            std::string digits = withoutAny("/>", account);
-            std::erase_if(digits, [](char c) { return c == '{' || c == '}'; });
-            return "LDAP://" + server + "<GUID=" + digits + ">";
-        }
-        case Username::UserId:
-            return "LDAP://" + server + "<SID=" + withoutAny("/>", account) + ">";
-        case Username::Canonical:
-        case Username::Account:
-        case Username::Display:
-        case Username::DomainSimple:
-        case Username::EnterpriseSimple:
-        case Username::Unknown:
-        case Username::Principal:
-        case Username::CanonicalExtended:
-        case Username::Service: {
-            const std::string path = domainPath(distinguishedName(m_target, form, account, m_wait));
-            LOG(NETSCAN, DBG3)
-                << "netactions::detail::`anonymous-namespace'::getIADsUser: Ldap Path: " << path;
-            return path;
-        }
-    }
-    throw std::runtime_error("unsupported Username_t");
-}
-
-std::string CredentialActions::domainPath(const std::string& name) const {
-    const bool isServer = m_connectionType == ADConnectionType::Server;
-    return "LDAP://" + (isServer ? m_target + "/" : "") + name;
 }
 
 }  // namespace netactions

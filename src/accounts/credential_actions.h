@@ -47,8 +47,6 @@ public:
 
 private:
     void rotate(Username form, const std::string& account, const SecureBuffer& newPassword) const;
-    std::string pathOf(Username form, const std::string& account) const;
-    std::string domainPath(const std::string& distinguishedName) const;
 
     const std::string m_target;
     const ADConnectionType m_connectionType;

@@ -33,17 +33,24 @@ protected:
         m_site.set("ACCEPT_CODE_SIGNING_CERT_SUBJECTS", "/O=Org;");
         m_site.install(path("agent"));
 
-        m_supervisor = *host::start({std::string(getenv("VORLA_PROGRAMS")) + "/harlen-services"});
-        while (host::queryService("agent").code() == host::Error::NoSupervisor)
-            std::this_thread::sleep_for(10ms);
+        startSupervisor();
         m_service.Install("Agent", "", path("agent/harlen-client"), {"--service", "agent"}, 0s);
         m_service.SetRestart(10ms);
     }
     ~Agent() override {
-        kill(m_supervisor, SIGTERM);
-        EXPECT_EQ(*host::waitFor(m_supervisor, {}), 0);
+        stopSupervisor();
         if (HasFailure())
             std::cerr << read("log");
+    }
+
+    void startSupervisor() {
+        m_supervisor = *host::start({std::string(getenv("VORLA_PROGRAMS")) + "/harlen-services"});
+        while (host::queryService("agent").code() == host::Error::NoSupervisor)
+            std::this_thread::sleep_for(1ms);
+    }
+    void stopSupervisor() const {
+        kill(m_supervisor, SIGTERM);
+        EXPECT_EQ(*host::waitFor(m_supervisor, {}), 0);
     }
 
     // The key with which it has logged in.
@@ -106,6 +113,14 @@ TEST_F(Agent, stopsInTimeWhateverItWaitsFor) {
     m_appliance.wait("/get_rdf");
     EXPECT_EQ(host::controlService("agent", host::ServiceControl::Stop), 0u);
     expectEnd(7s);
+}
+
+TEST_F(Agent, stopsBeforeItHasBegun) {
+    stopSupervisor();
+    startSupervisor();  // and the agent with it
+    stopSupervisor();
+    EXPECT_THAT(log(), Not(HasSubstr("starting the connection attempt")));
+    startSupervisor();
 }
 
 // A thread of another process that gets no further, as in a folder of a dead file server.

@@ -30,6 +30,7 @@ constexpr int endedForUpgrade = 17;
 
 std::mutex currentMutex;
 Instance* current = nullptr;
+std::optional<int> earlyEnd;  // ordered before there was one
 
 // Any user may talk to the service.
 constexpr auto servicePerms =
@@ -47,6 +48,8 @@ void checkPeer(ipc::MessageStream* stream) {
 
 Instance::Presence::Presence(Instance& instance) {
     const std::lock_guard lock(currentMutex);
+    if (earlyEnd)
+        throw ev::ExitException(*earlyEnd, {});
     current = &instance;
 }
 
@@ -134,6 +137,8 @@ void Instance::quit(int exitCode) {
     const std::lock_guard lock(currentMutex);
     if (current)
         current->m_context.enqueue([exitCode] { throw ev::ExitException(exitCode, {}); });
+    else
+        earlyEnd = exitCode;
 }
 
 void Instance::setEnabled(bool enabled) {

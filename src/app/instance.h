@@ -37,10 +37,9 @@ public:
     // Respawn when that is what the agent wants.
     int exec();
 
-    // For any thread. Without an agent nothing happens; one that is still being made hears of it
-    // when it runs.
-    static void quit(int exitCode);
-    static void setEnabled(bool enabled);
+    // For any thread. One that is still being made hears of it when it runs.
+    static void quit(int exitCode);        // without an agent: the next one ends before it is made
+    static void setEnabled(bool enabled);  // without an agent nothing happens
 
 private:
     // Lets other threads find the agent.

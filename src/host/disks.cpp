@@ -29,12 +29,12 @@ struct Mount {
     std::string point, type, source;
 };
 
-// "a\040b", as blanks separate the fields.
+// "a\040b", as blanks separate the fields. Some systems leave a backslash of a name as it is.
 std::string unescaped(std::string_view field) {
     std::string text;
     while (!field.empty()) {
-        const auto code =
-            field[0] == '\\' ? wholeNumber<uint8_t>(field.substr(1, 3), 8) : std::nullopt;
+        const bool isCode = field[0] == '\\' && field.size() > 3;
+        const auto code = isCode ? wholeNumber<uint8_t>(field.substr(1, 3), 8) : std::nullopt;
         text += code ? char(*code) : field[0];
         field.remove_prefix(code ? 4 : 1);
     }

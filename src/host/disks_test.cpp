@@ -83,6 +83,11 @@ TEST_F(Disks, keepNobodyWaitingTwice) {
     }
 }
 
+TEST_F(Disks, mayHaveOddNames) {
+    m_machine.system("/proc/self/mountinfo", "36 35 0:40 / / rw - cifs //server/share\\4 rw\n");
+    EXPECT_TRUE(host::fixedDrives().empty()) << "it isn't this machine's root";
+}
+
 TEST_F(Disks, countAsDfDoes) {
     m_machine.system("/proc/self/mountinfo", host::contentOf("/proc/self/mountinfo"));
     const auto df = host::run({"df", "--output=pcent", "/"});

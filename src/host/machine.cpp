@@ -143,13 +143,11 @@ std::string serverComment() {
 }
 
 Membership membership() {
-    const std::string path = machineRoot() + "directory.json";
-    if (const auto text = readFile(path)) {
+    if (const auto text = readFile(machineRoot() + "directory.json")) {
         const auto directory = parseJson(*text);
-        const auto domain = directory.find("domain");
-        if (domain == directory.end() || !domain->is_string())
-            throwDamaged(path, "no domain");
-        return {*domain, ""};
+        if (const auto domain = directory.find("domain");
+            domain != directory.end() && domain->is_string())
+            return {*domain, ""};
     }
     if (const auto set = fact<std::string>("workgroup"))
         return {"", *set};

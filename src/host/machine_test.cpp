@@ -45,6 +45,10 @@ TEST(Machine, FactsComeFirst) {
     ASSERT_EQ(replaceFile(machine.path() + "directory.json", R"({"domain": "CORP"})"), 0u);
     EXPECT_EQ(membership().domain, "CORP");
     EXPECT_EQ(membership().workgroup, "");
+    for (const char* damaged : {"", "{\"dom", "[]", R"({"domain": 7})"}) {
+        ASSERT_EQ(replaceFile(machine.path() + "directory.json", damaged), 0u);
+        EXPECT_EQ(membership().workgroup, "SHOP") << damaged;
+    }
 }
 
 TEST(Machine, IsKnownByAllOfItsNameOrByWhatNetbiosCarries) {

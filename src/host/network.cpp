@@ -19,7 +19,6 @@
 #include "host/descriptor.h"
 #include "host/root.h"
 #include "host/socket_error.h"
-#include "host/wait.h"
 #include "text/strings.h"
 
 namespace host {
@@ -258,7 +257,8 @@ Result<std::vector<Interface>> interfaces() {
     return list;
 }
 
-Result<Bytes> hardwareAddressOf(const Bytes& neighbour, std::string_view interface) {
+Result<Bytes> hardwareAddressOf(const Bytes& neighbour, std::string_view interface,
+                                const Waiting& waiting) {
     if (const auto set = setInterfaces()) {
         for (const SetInterface& entry : *set) {
             if (entry.name == interface && entry.gateways == std::vector<Bytes>{neighbour} &&
@@ -272,10 +272,10 @@ Result<Bytes> hardwareAddressOf(const Bytes& neighbour, std::string_view interfa
     Result<Bytes> known = knownNeighbour(neighbour, index);
     if (known && known->empty())
         sendNothingTo(neighbour, index);
-    const ErrorCode over = waitUntil({{std::chrono::seconds(1)}}, [&](auto) {
+    const ErrorCode over = waitUntil(waiting, [&](auto slice) {
         if (!known || !known->empty())
             return true;
-        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        std::this_thread::sleep_for(std::min(slice, std::chrono::milliseconds(10)));
         known = knownNeighbour(neighbour, index);
         return false;
     });

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "host/error.h"
+#include "host/wait.h"
 
 // The network around this machine. Host names are looked up with getaddrinfo().
 namespace host {
@@ -23,8 +24,10 @@ struct Interface {
 };
 Result<std::vector<Interface>> interfaces();
 
-// Of a machine that the interface reaches directly. TimedOut, after a second: there is none.
-Result<Bytes> hardwareAddressOf(const Bytes& neighbour, std::string_view interface);
+// Of a machine that the interface reaches directly. TimedOut: none has answered yet. It goes on
+// being asked, so ask for several without waiting before you wait for the first.
+Result<Bytes> hardwareAddressOf(const Bytes& neighbour, std::string_view interface,
+                                const Waiting& waiting);
 
 struct SrvRecord {
     uint16_t priority, weight, port;

@@ -16,6 +16,8 @@ using testing::Pair;
 
 namespace {
 
+constexpr host::Wait aSecond{std::chrono::seconds(1)};
+
 host::Interface named(const std::string& name) {
     const auto all = host::interfaces();
     const auto found = std::ranges::find(*all, name, &host::Interface::name);
@@ -102,11 +104,11 @@ TEST(Network, findsNeighbours) {
     ipv6[0] = 0xfd;
     ipv6[15] = 1;
     for (const host::Bytes& neighbour : {host::Bytes{10, 0, 0, 1}, ipv6}) {
-        const auto found = host::hardwareAddressOf(neighbour, "eth0");
+        const auto found = host::hardwareAddressOf(neighbour, "eth0", aSecond);
         ASSERT_TRUE(found);
         EXPECT_THAT(*found, ElementsAre(2, 0, 0, 0, 0, 2));
     }
-    EXPECT_EQ(host::hardwareAddressOf({10, 0, 0, 2}, "eth0").code(), Error::TimedOut);
+    EXPECT_EQ(host::hardwareAddressOf({10, 0, 0, 2}, "eth0", aSecond).code(), Error::TimedOut);
 }
 
 TEST(Network, canBeSet) {
@@ -123,8 +125,9 @@ TEST(Network, canBeSet) {
     EXPECT_THAT(interface.addresses[0], Pair(host::Bytes{10, 0, 0, 5}, 20));
     EXPECT_EQ(interface.addresses[1].first.size(), 16u);
     EXPECT_THAT(interface.gateways, ElementsAre(host::Bytes{10, 0, 0, 1}));
-    EXPECT_THAT(*host::hardwareAddressOf({10, 0, 0, 1}, "eth7"), ElementsAre(2, 0, 0, 0, 0, 2));
-    EXPECT_EQ(host::hardwareAddressOf({10, 0, 0, 1}, "eth8").code(), Error::TimedOut);
+    EXPECT_THAT(*host::hardwareAddressOf({10, 0, 0, 1}, "eth7", aSecond),
+                ElementsAre(2, 0, 0, 0, 0, 2));
+    EXPECT_EQ(host::hardwareAddressOf({10, 0, 0, 1}, "eth8", aSecond).code(), Error::TimedOut);
 
     machine.set({{"interfaces", nlohmann::json::array()}});
     EXPECT_THAT(*host::interfaces(), IsEmpty());

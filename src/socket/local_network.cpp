@@ -1,10 +1,13 @@
 #include "socket/local_network.h"
 
 #include <algorithm>
+#include <set>
 
 #include "host/machine.h"
 #include "host/network.h"
 #include "log/log.h"
+
+using namespace std::chrono_literals;
 
 namespace net {
 
@@ -69,7 +72,7 @@ void addAddresses(std::vector<NetworkInterface>& list, const host::Interface& ad
 }
 
 // Gives the gateway to all addresses of the adapter that have none yet, if it answers.
-void askGateway(const Bytes& gateway, const std::string& adapter,
+void askGateway(const Bytes& gateway, const std::string& adapter, const host::Waiting& waiting,
                 std::vector<NetworkInterface>& interfaces) {
     std::vector<NetworkInterface*> behindIt;
     for (NetworkInterface& each : interfaces) {
@@ -81,7 +84,7 @@ void askGateway(const Bytes& gateway, const std::string& adapter,
         return;
     LOG(SOCK, DBG3) << "Found gateway with IP [" << addressBytesToString(gateway)
                     << "] and subnet [" << addressBytesToString(behindIt[0]->subnetAddress) << "]";
-    const auto hardware = host::hardwareAddressOf(gateway, adapter);
+    const auto hardware = host::hardwareAddressOf(gateway, adapter, waiting);
     if (!hardware) {
         LOG(SOCK, WARNING) << "failed to resolve gateway's hwaddr: " << hardware.code();
         return;
@@ -91,6 +94,24 @@ void askGateway(const Bytes& gateway, const std::string& adapter,
         each->gatewayAddress = gateway;
         each->gatewayHardwareAddress = *hardware;
     }
+}
+
+// A host of containers has dozens of addresses that lead nowhere, so only news are told.
+void logMissingGateways(const std::vector<NetworkInterface>& interfaces) {
+    static std::mutex& mutex = *new std::mutex;
+    static auto& known = *new std::set<std::string>;
+    std::set<std::string> missing;
+    for (const NetworkInterface& each : interfaces) {
+        if (each.gatewayAddress.empty())
+            missing.insert(each.name + ":" + addressBytesToString(each.ipAddress));
+    }
+    const std::lock_guard lock(mutex);
+    for (const std::string& address : missing) {
+        if (!known.contains(address))
+            LOG(SOCK, NOTICE) << "Failed to find all gateway information for IP [" << address
+                              << "].";
+    }
+    known = std::move(missing);
 }
 
 }  // namespace
@@ -116,18 +137,22 @@ std::optional<std::vector<NetworkInterface>> getNetworkInterfaces() {
 }
 
 void findGateways(std::vector<NetworkInterface>& interfaces) {
-    const auto adapters = host::interfaces();
-    for (const host::Interface& adapter : adapters ? *adapters : std::vector<host::Interface>()) {
-        if (adapter.hardware.size() != macSize)  // a tunnel, whose other end has no such address
-            continue;
+    auto adapters = host::interfaces();
+    if (!adapters)
+        return;
+    // The other end of a tunnel has no such address.
+    std::erase_if(*adapters,
+                  [](const auto& adapter) { return adapter.hardware.size() != macSize; });
+    for (const host::Interface& adapter : *adapters) {
+        for (const Bytes& gateway : adapter.gateways) [[maybe_unused]]
+            const auto asked = host::hardwareAddressOf(gateway, adapter.name, host::Wait{0s});
+    }
+    const host::Waiting waiting(host::Wait{1s});
+    for (const host::Interface& adapter : *adapters) {
         for (const Bytes& gateway : adapter.gateways)
-            askGateway(gateway, adapter.name, interfaces);
+            askGateway(gateway, adapter.name, waiting, interfaces);
     }
-    for (const NetworkInterface& each : interfaces) {
-        if (each.gatewayAddress.empty())
-            LOG(SOCK, NOTICE) << "Failed to find all gateway information for IP [" << each.name
-                              << ":" << addressBytesToString(each.ipAddress) << "].";
-    }
+    logMissingGateways(interfaces);
 }
 
 bool LocalAddressCache::contains(const Bytes& address) {

@@ -13,7 +13,7 @@ namespace net {
 // One entry for each address. IPv6 only when it is enabled, without those that are good for one
 // cable only. None when the system doesn't tell, which is logged.
 std::optional<std::vector<NetworkInterface>> getNetworkInterfaces();
-// Adds their gateways, which they come without. It waits a second for each that doesn't answer.
+// Adds their gateways, which they come without. It waits a second for those that don't answer.
 void findGateways(std::vector<NetworkInterface>& interfaces);
 
 // The IPv4 addresses of this machine, which it asks for once, and again when it is told to. Any

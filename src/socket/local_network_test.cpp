@@ -12,6 +12,7 @@
 namespace {
 
 using nlohmann::json;
+using namespace std::chrono_literals;
 
 class LocalNetwork : public testing::Test {
 protected:
@@ -71,7 +72,7 @@ TEST_F(LocalNetwork, knowsThisMachine) {
     EXPECT_FALSE(cache.contains({10, 0, 0, 5}));
 }
 
-TEST_F(LocalNetwork, asksASilentGatewayOnce) {
+TEST_F(LocalNetwork, asksSilentGatewaysOnceAndTogether) {
     const host::TestNetwork network;
     if (!network)
         GTEST_SKIP() << network.reason;
@@ -79,9 +80,22 @@ TEST_F(LocalNetwork, asksASilentGatewayOnce) {
     network.ip("address add 10.1.0.5/20 dev eth0");
     network.ip("route add default via 10.0.0.1");
     network.ip("route add default via 10.0.0.1 metric 7");
-    const tavlo::Capture log(tavlo::Category::SOCK, tavlo::Level::WARNING);
+    const tavlo::Capture log(tavlo::Category::SOCK, tavlo::Level::NOTICE);
+    const auto linesAbout = [&](std::string_view text) {
+        return std::ranges::count_if(
+            log.texts(), [&](const std::string& line) { return line.starts_with(text); });
+    };
     EXPECT_EQ(texts().size(), 2u);
-    EXPECT_EQ(std::ranges::count(log.texts(), "failed to resolve gateway's hwaddr: 1460"), 1);
+    EXPECT_EQ(linesAbout("failed to resolve gateway's hwaddr: 1460"), 1);
+    EXPECT_EQ(linesAbout("Failed to find all gateway information"), 2);
+
+    for (int i = 2; i < 9; ++i)
+        network.ip("route add default via 10.0.0." + std::to_string(i) + " metric 2" +
+                   std::to_string(i));
+    const auto start = std::chrono::steady_clock::now();
+    EXPECT_EQ(texts().size(), 2u);
+    EXPECT_LT(std::chrono::steady_clock::now() - start, 5s);
+    EXPECT_EQ(linesAbout("Failed to find all gateway information"), 2) << "nothing new";
 }
 
 TEST_F(LocalNetwork, knowsItsAddressWithoutACable) {

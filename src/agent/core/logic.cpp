@@ -219,8 +219,9 @@ void HarlenClientLogic::onAttemptFailed(const ConnectionEnd& end) {
         LOG(HARLEN_CLIENT, WARNING) << "not uninstalling, since the last contact may not be stored";
         return;
     }
-    LOG(HARLEN_CLIENT, NOTICE) << "we haven't connected in the last " << m_lastContact.allowedDays()
-                               << " days -- uninstalling";
+    // For the system's log, too, as the agent's own goes with it.
+    LOG(USER, NOTICE) << "we haven't connected in the last " << m_lastContact.allowedDays()
+                      << " days -- uninstalling";
     unharl("");
 }
 

@@ -225,8 +225,10 @@ void ThinHarlenClientHandler::onStartSession(const std::string& key, QuietMode q
 
 void ThinHarlenClientHandler::onRequestStatsUpdate() {
     TRACE(HARLEN_CLIENT, DBG1, "harlen::ThinHarlenClientHandler::onRequestStatsUpdate");
-    if (m_config.statsUpdateAttributes->any())
-        m_events.eventStatsRequested.emit(*m_config.statsUpdateAttributes);
+    if (!m_config.statsUpdateAttributes->any())
+        return;
+    m_isReportOwed = true;
+    m_events.eventStatsRequested.emit(*m_config.statsUpdateAttributes);
 }
 
 void ThinHarlenClientHandler::onConfigUpdate(const std::string& text) {
@@ -266,6 +268,7 @@ void ThinHarlenClientHandler::onBeginUpgrade(const std::string& protocol, bool r
 void ThinHarlenClientHandler::onStatsUpdateReadyToUpload(
     const wire::HarlenClient& record, const HarlenClientEvents::StatsSelection& selection) {
     TRACE(HARLEN_CLIENT, DBG1, "harlen::ThinHarlenClientHandler::onStatsUpdateReadyToUpload");
+    m_isReportOwed = false;
     if (selection.any())
         m_session.harlen.sendStatsUpdate(HarlenClientStableArchiver().save(record, selection));
     else

@@ -40,7 +40,7 @@ public:
     void onStart(laspio::Stream& stream) override;
     void onTimeout() override {
         m_result.isSilent = true;
-        m_result.isDone |= isPassive();  // for which it is the usual end
+        m_result.isDone |= isPassive() && !m_isReportOwed;  // for which it is the usual end
     }
 
 private:
@@ -87,6 +87,7 @@ private:
     std::unique_ptr<laspio::SELTimer> m_pingTimer;
     int m_pingInterval = 0;  // seconds
     bool m_isFarewellSent = false;
+    bool m_isReportOwed = false;  // the appliance has asked for it
     std::unique_ptr<laspio::SELTimer> m_upgradeDelayTimer;
     HarlenClientUpgradeStatus m_upgradeStatus = HarlenClientUpgradeStatus::None;
     std::unique_ptr<AccountRequests> m_accounts;  // once the appliance has accepted the login

@@ -1,5 +1,7 @@
 #include "agent/session/protocol_thread.h"
 
+#include <future>
+
 #include "agent/session/testing.h"
 #include "host/clock.h"
 #include "peers/server.h"
@@ -122,6 +124,22 @@ TEST_F(SessionEnd, tellsWhetherTheApplianceWasOfUse) {
     const harlen::ConnectionEnd checkIn = attempt(host, silence(std::chrono::seconds(11)));
     EXPECT_TRUE(checkIn.isDone) << "the appliance has nothing more to ask";
     EXPECT_FALSE(checkIn.wasUseless);
+}
+
+TEST_F(SessionEnd, comesTooEarlyWhileAReportIsOwed) {
+    m_appliance.on("thinControlPing", {});
+    m_appliance.once("thinHarlenAuthenticate",
+                     {"send thinHarlenAuthenticateSuccess key=",
+                      R"(send thinHarlenConfigUpdate 'configuration=ct=2;sattr=cn\;')"});
+    std::promise<void> hasSlept;
+    const harlen::ConnectionEnd checkIn = attempt(m_appliance.host(), [&] {
+        m_agent.eventContext().enqueue([&] { hasSlept.get_future().wait(); });
+        m_appliance.tell({"send thinHarlenRequestStatsUpdate"});
+        silence(std::chrono::seconds(11))();
+        m_appliance.wait("closed");
+        hasSlept.set_value();
+    });
+    EXPECT_FALSE(checkIn.isDone);
 }
 
 TEST_F(SessionEnd, blamesAProxyThatCutsConnectionsAgainAndAgain) {

@@ -15,7 +15,8 @@ BoundCall::BoundCall(Client& client, std::string bindName, host::Wait wait, std:
       m_isSecret(isSecret) {}
 
 // Holds the stake until the answer is there, so that the client stays as long.
-std::string BoundCall::invoke(std::string args) const {
+template <class Use>
+auto BoundCall::withClient(Use use) const {
     const host::Waiting waiting(
         {m_wait.limit, m_wait.abort ? m_wait.abort : &AThread::current().stopFlag()});
     const auto lock = host::lockWithin(m_stake->mutex, waiting);
@@ -24,8 +25,19 @@ std::string BoundCall::invoke(std::string args) const {
     if (!m_stake->owner)
         throw std::runtime_error(
             "Call::operator() -- not initialized or Client has been destroyed");
-    return m_stake->owner->invoke(m_bindName, std::move(args), waiting.rest(), m_isSecret,
-                                  m_objectId);
+    return use(*m_stake->owner, waiting.rest());
+}
+
+std::string BoundCall::invoke(std::string args) const {
+    return withClient([&](Client& client, const host::Wait& wait) {
+        return client.invoke(m_bindName, std::move(args), wait, m_isSecret, m_objectId);
+    });
+}
+
+void BoundCall::post(std::string args) const {
+    withClient([&](Client& client, const host::Wait&) {
+        client.post(m_bindName, std::move(args), m_isSecret, m_objectId);
+    });
 }
 
 }  // namespace dato::rp

@@ -15,8 +15,12 @@ protected:
               bool isSecret);
 
     std::string invoke(std::string args) const;
+    void post(std::string args) const;
 
 private:
+    template <class Use>
+    auto withClient(Use use) const;
+
     std::shared_ptr<Stake<Client>> m_stake;
     std::string m_bindName;
     host::Wait m_wait;
@@ -52,6 +56,11 @@ public:
         const std::string result = invoke(ar::archiveToString(arguments...));
         if constexpr (!std::is_void_v<R>)
             return ar::unarchiveFromString<R>(result);
+    }
+
+    // Only asks for it, and doesn't learn what comes of it.
+    void post(const Parameters&... arguments) const {
+        BoundCall::post(ar::archiveToString(arguments...));
     }
 };
 

@@ -30,6 +30,10 @@ void serve(const std::function<void()>& ready) {
         std::this_thread::sleep_for(std::chrono::milliseconds(milliseconds));
         return milliseconds;
     });
+    const auto remember =
+        server.createBind("remember", [last = std::string()](const std::string& text) mutable {
+            return std::exchange(last, text);
+        });
     const auto caller = server.createBind("caller", [&] {
         const auto& invokation = Server::currentInvokation();
         return int(service.transport.peerIdentity(invokation.address).pid);
@@ -54,6 +58,15 @@ TEST(Call, reachesAnotherProcess) {
               "remote binding threw an exception -- the handler's text");
     EXPECT_EQ(failureOf<Exception>(Call<void()>(client, "failOddly")),
               "remote binding threw an exception -- unknown");
+}
+
+TEST(Call, mayWaitForNoAnswer) {
+    const host::TestHost machine;
+    host::TestProcess process(serve);
+    TestClient service;
+    const Call<std::string(std::string)> remember(service.client, "remember");
+    remember.post("first");
+    EXPECT_EQ(remember("second"), "first");
 }
 
 TEST(Call, lateAnswerDisturbsNoLaterCall) {

@@ -14,12 +14,16 @@ using detail::SubscribeResult;
 
 namespace {
 
-InvokeBind requestFor(const std::string& bindName, std::string args, bool wantResponse) {
+InvokeBind requestFor(const std::string& bindName, std::string args, bool wantResponse,
+                      bool isSecret, const std::string& objectId) {
     DATO_LOG(Calls, Debug) << "dato::rp::Client -- invoking bind [" << bindName << "]";
     InvokeBind request;
     request.bindName.set(bindName);
     request.args.set(std::move(args));
     request.wantResponse.set(wantResponse);
+    request.isSecret = isSecret;
+    if (!objectId.empty())
+        request.objectId.set(objectId);
     return request;
 }
 
@@ -70,11 +74,8 @@ std::string Client::invoke(const std::string& bindName, std::string args, host::
     // Without a limit the longest time there is: the number is negative then.
     const int timeoutMs =
         int(std::min<uint64_t>(wait.limit.count(), std::numeric_limits<int>::max()));
-    InvokeBind request = requestFor(bindName, std::move(args), true);
+    InvokeBind request = requestFor(bindName, std::move(args), true, isSecret, objectId);
     request.timeout_ms.set(timeoutMs);
-    request.isSecret = isSecret;
-    if (!objectId.empty())
-        request.objectId.set(objectId);
 
     const auto answer = m_transport.sendMessage(request, wait);
     if (!answer)
@@ -87,8 +88,9 @@ std::string Client::invoke(const std::string& bindName, std::string args, host::
     return resultOf(*response, bindName);
 }
 
-void Client::post(const std::string& bindName, std::string args) {
-    m_transport.postMessage(requestFor(bindName, std::move(args), false));
+void Client::post(const std::string& bindName, std::string args, bool isSecret,
+                  const std::string& objectId) {
+    m_transport.postMessage(requestFor(bindName, std::move(args), false, isSecret, objectId));
 }
 
 std::unique_ptr<Subscription> Client::addSubscription(const std::string& name,

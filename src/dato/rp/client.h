@@ -58,7 +58,8 @@ private:
     // Both take and give archives. The second waits for no result.
     std::string invoke(const std::string& bindName, std::string args, host::Wait wait,
                        bool isSecret = false, const std::string& objectId = {});
-    void post(const std::string& bindName, std::string args);
+    void post(const std::string& bindName, std::string args, bool isSecret = false,
+              const std::string& objectId = {});
 
     std::unique_ptr<Subscription> addSubscription(const std::string& name,
                                                   Subscription::Handler handler,

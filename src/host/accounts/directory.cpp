@@ -8,6 +8,7 @@
 #include "host/accounts/accounts.h"
 #include "host/accounts/domain.h"
 #include "host/accounts/password.h"
+#include "host/clock.h"
 #include "host/files.h"
 #include "text/strings.h"
 #include "text/utf.h"
@@ -29,6 +30,11 @@ bool isLearned(const json& directory) {
 std::string textOf(const json& object, std::string_view key) {
     const auto found = object.find(key);
     return found != object.end() && found->is_string() ? found->get<std::string>() : "";
+}
+
+bool isDomainName(const json& directory, std::string_view name) {
+    return equalsIgnoreCase(name, textOf(directory, "domain")) ||
+           equalsIgnoreCase(name, textOf(directory, "dnsName"));
 }
 
 class LocalUser : public DirectoryUser {
@@ -98,30 +104,6 @@ private:
     uint32_t m_flags;
 };
 
-// Takes `prefix` off the text, if it begins so.
-bool take(std::string_view& text, std::string_view prefix) {
-    const bool begins = text.starts_with(prefix);
-    text.remove_prefix(begins ? prefix.size() : 0);
-    return begins;
-}
-
-Result<std::unique_ptr<DirectoryUser>> openLocalUser(std::string_view path, const Logon* logon) {
-    // "server/name,user"; without a server it is this machine.
-    path = path.substr(0, path.find(','));
-    const size_t slash = path.find('/');
-    const std::string_view server = slash == path.npos ? "." : path.substr(0, slash);
-    const std::string name(path.substr(slash + 1));
-    LocalAccounts accounts(server);
-    const auto found = accounts.account(name);
-    if (!found)
-        return Failure{asResult(found.code())};
-    if (logon)
-        if (const ErrorCode refusal =
-                accounts.checkAdministrator(toUtf8(logon->user), logon->password))
-            return Failure{asResult(refusal)};
-    return std::unique_ptr<DirectoryUser>(std::make_unique<LocalUser>(name, found->flags));
-}
-
 // Of a pretended domain.
 ErrorCode logOn(const Logon& logon) {
     const auto user = PretendedDomain().find("account", toUtf8(logon.user), {});
@@ -130,46 +112,8 @@ ErrorCode logOn(const Logon& logon) {
                : asResult(Error::NotAllowed);
 }
 
-Result<std::unique_ptr<DirectoryUser>> openDomainUser(std::string_view path, const Logon* logon,
-                                                      const Wait& wait) {
-    const Waiting waiting(wait);
-    const auto directory = readDirectory();
-    if (!directory)
-        return Failure{directory.code()};
-    std::string_view server;
-    if (const size_t slash = path.find('/'); slash < path.find('=')) {
-        server = path.substr(0, slash);
-        path.remove_prefix(slash + 1);
-    }
-    std::unique_ptr<Domain> domain;
-    if (isLearned(*directory)) {
-        domain = std::make_unique<JoinedDomain>(server, logon);
-    } else {
-        if (!server.empty() && reachDirectory(server, true, wait) != Error::None)
-            return Failure{unreachable};
-        if (const ErrorCode refusal = logon ? logOn(*logon) : ErrorCode(Error::None))
-            return Failure{refusal};
-        domain = std::make_unique<PretendedDomain>();
-    }
-
-    const char* key = "distinguishedName";
-    std::string name(path);
-    if (take(path, "<GUID=")) {
-        key = "guid";
-        name = "{" + std::string(path.substr(0, path.find('>'))) + "}";
-    } else if (take(path, "<SID=")) {
-        key = "sid";
-        name = path.substr(0, path.find('>'));
-    }
-    auto object = domain->find(key, name, waiting.rest());
-    if (!object)
-        return Failure{object.code()};
-    return std::unique_ptr<DirectoryUser>(
-        std::make_unique<DomainUser>(std::move(domain), *std::move(object)));
-}
-
 constexpr std::array keys = {"distinguishedName", "canonical", "account", "guid",
-                             "principal",         "service",   "display"};
+                             "principal",         "service",   "display", "sid"};
 
 Result<json> findObject(Domain& domain, NameForm form, std::string_view name, const Waiting& wait) {
     if (form != NameForm::Any)
@@ -184,26 +128,53 @@ Result<json> findObject(Domain& domain, NameForm form, std::string_view name, co
 
 }  // namespace
 
-Result<std::unique_ptr<DirectoryUser>> openUser(std::string_view path, const Logon* logon,
-                                                const Wait& wait) {
-    if (const auto forced = forcedFailure("directory.open"))
-        return Failure{*forced};
-    if (take(path, "WinNT://"))
-        return openLocalUser(path, logon);
-    if (take(path, "LDAP://"))
-        return openDomainUser(path, logon, wait);
-    return Failure{asResult(Error::BadName)};
+Result<std::unique_ptr<DirectoryUser>> openLocalUser(std::string_view server,
+                                                     const std::string& name, const Logon* logon) {
+    LocalAccounts accounts(server.empty() ? "." : server);
+    const auto found = accounts.account(name);
+    if (!found)
+        return Failure{asResult(found.code())};
+    if (logon)
+        if (const ErrorCode refusal =
+                accounts.checkAdministrator(toUtf8(logon->user), logon->password))
+            return Failure{asResult(refusal)};
+    return std::unique_ptr<DirectoryUser>(std::make_unique<LocalUser>(name, found->flags));
+}
+
+Result<std::unique_ptr<DirectoryUser>> openDomainUser(std::string_view server, NameForm form,
+                                                      std::string_view name, const Logon* logon,
+                                                      const Wait& wait) {
+    const Waiting waiting(wait);
+    const auto directory = readDirectory();
+    if (!directory)
+        return Failure{directory.code()};
+    if (isDomainName(*directory, server))
+        server = {};
+    std::unique_ptr<Domain> domain;
+    if (isLearned(*directory)) {
+        domain = std::make_unique<JoinedDomain>(server, logon);
+    } else {
+        if (!server.empty() && reachDirectory(server, true, wait) != Error::None)
+            return Failure{unreachable};
+        if (const ErrorCode refusal = logon ? logOn(*logon) : ErrorCode(Error::None))
+            return Failure{refusal};
+        domain = std::make_unique<PretendedDomain>();
+    }
+    auto object = findObject(*domain, form, name, waiting);
+    if (!object)
+        return Failure{object.code()};
+    return std::unique_ptr<DirectoryUser>(
+        std::make_unique<DomainUser>(std::move(domain), *std::move(object)));
 }
 
 ErrorCode reachDirectory(std::string_view target, bool isServer, const Wait& wait) {
     const auto directory = readDirectory();
     if (!directory)
         return directory.code();
+    if (isDomainName(*directory, target))
+        return Error::None;
     if (!isServer)
-        return equalsIgnoreCase(target, textOf(*directory, "domain")) ||
-                       equalsIgnoreCase(target, textOf(*directory, "dnsName"))
-                   ? ErrorCode(Error::None)
-                   : unreachable;
+        return unreachable;
     if (isLearned(*directory))
         return JoinedDomain(target).facts(wait).code();
     for (const json& server : directory->value("servers", json::array()))
@@ -260,21 +231,35 @@ bool isDirectoryToLearn() {
 }
 
 ErrorCode learnDirectory(const Wait& wait) {
-    const auto directory = readDirectory();
+    auto directory = readDirectory();
     if (directory && !isLearned(*directory))
         return Error::None;
-    constexpr ErrorCode noDomain = asResult(Error::AccountUnknown);  // the keys are for others
-    auto facts =
-        JoinedDomain::exists() ? JoinedDomain().facts(wait) : Result<json>(Failure{noDomain});
-    if (facts.code() == noDomain) {
+    const auto store = [](const json& facts) {
+        const ErrorCode error =
+            replaceFile(directoryPath(), facts.dump(), AccessRule::localUsers());
+        return error ? asResult(error) : error;
+    };
+    const auto forget = [] {
         unlink(directoryPath().c_str());
         return Error::None;
+    };
+    if (!JoinedDomain::exists())
+        return forget();
+    auto facts = JoinedDomain().facts(wait);
+    if (facts) {
+        (*facts)["isLearned"] = true;
+        return store(*facts);
     }
-    if (!facts)
+    if (facts.code() != asResult(Error::AccountUnknown))
         return facts.code();
-    (*facts)["isLearned"] = true;
-    const ErrorCode error = replaceFile(directoryPath(), facts->dump(), AccessRule::localUsers());
-    return error ? asResult(error) : error;
+
+    // The keys are for others, or for an account that is gone.
+    const int64_t now = std::chrono::duration_cast<std::chrono::seconds>(wallTime()).count();
+    const int64_t since = directory ? directory->value("unknownSince", now) : 0;
+    if (now - since >= 24 * 3600)
+        return forget();
+    (*directory)["unknownSince"] = std::min(since, now);
+    return store(*directory);
 }
 
 }  // namespace host

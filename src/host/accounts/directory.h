@@ -42,21 +42,25 @@ public:
     virtual ErrorCode commit(const Wait& wait) = 0;
 };
 
-// "WinNT://localhost/alice,user" is a local account. "LDAP://" stands before an optional server
-// with "/" and before a distinguished name, "<GUID=...>" or "<SID=...>".
-Result<std::unique_ptr<DirectoryUser>> openUser(std::string_view path, const Logon* logon,
-                                                const Wait& wait);
-
 enum class NameForm {
     DistinguishedName,
     Canonical,
     Account,
-    Guid,
+    Guid,  // with braces
     Principal,
     Service,
     Display,
+    Sid,
     Any
 };
+
+// Without a server it is this machine.
+Result<std::unique_ptr<DirectoryUser>> openLocalUser(std::string_view server,
+                                                     const std::string& name, const Logon* logon);
+// Without a server, or with the domain's own name in its place, any of the domain's answers.
+Result<std::unique_ptr<DirectoryUser>> openDomainUser(std::string_view server, NameForm form,
+                                                      std::string_view name, const Logon* logon,
+                                                      const Wait& wait);
 
 // Before a translation: whether a server, or any of a domain, answers.
 ErrorCode reachDirectory(std::string_view target, bool isServer, const Wait& wait);
@@ -82,7 +86,8 @@ Result<std::vector<std::string>> directoryFact(DirectoryFact fact);
 Result<std::string> siteOfServer(std::string_view server);
 
 // Whether learnDirectory() has something to do: it asks the domain that this machine has joined, or
-// forgets the one that it has left.
+// forgets the one that it has left. A domain that doesn't know the machine may only not know it
+// yet, so it takes a day of such answers.
 bool isDirectoryToLearn();
 ErrorCode learnDirectory(const Wait& wait);
 

@@ -61,6 +61,7 @@ private:
 };
 
 std::string directoryPath();
-Result<nlohmann::json> readDirectory();  // DirectoryUnreachable: there is none
+// DirectoryUnreachable: there is none, or a damaged one. The domain tells it again.
+Result<nlohmann::json> readDirectory();
 
 }  // namespace host

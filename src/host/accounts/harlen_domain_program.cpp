@@ -10,7 +10,6 @@
 #include <fcntl.h>
 #include <krb5.h>
 #include <ldap.h>
-#include <resolv.h>
 #include <sys/mman.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -23,6 +22,7 @@
 #include <string>
 #include <vector>
 
+#include "host/accounts/domain_texts.h"
 #include "host/error.h"
 #include "host/process.h"
 #include "text/json.h"
@@ -34,6 +34,7 @@ namespace {
 using host::Error;
 using host::ErrorCode;
 using nlohmann::json;
+using namespace host::domain;
 
 struct Refusal {
     ErrorCode code;
@@ -101,8 +102,11 @@ public:
 
     void logOnMachine() {
         krb5_creds ticket{};
-        check(
-            krb5_get_init_creds_keytab(m_context, &ticket, m_machine, m_keys, 0, nullptr, nullptr));
+        const krb5_error_code code =
+            krb5_get_init_creds_keytab(m_context, &ticket, m_machine, m_keys, 0, nullptr, nullptr);
+        if (code == KRB5KDC_ERR_C_PRINCIPAL_UNKNOWN)
+            throw Refusal{Error::AccountUnknown};
+        check(code);
         use(ticket);
     }
     // "alice", or "alice@corp.example" as the domain knows her, which may be another name.
@@ -279,56 +283,6 @@ private:
     Entry m_root;
 };
 
-std::string escaped(std::string_view text) {
-    std::string result;
-    for (const char c : text) {
-        char byte[4];
-        snprintf(byte, sizeof byte, "\\%02x", static_cast<unsigned char>(c));
-        result += byte;
-    }
-    return result;
-}
-
-std::string idText(const std::string& bytes) {
-    if (bytes.size() != 16)
-        return {};
-    constexpr int order[] = {3, 2, 1, 0, 5, 4, 7, 6, 8, 9, 10, 11, 12, 13, 14, 15};
-    std::string text = "{";
-    for (size_t i = 0; i < 16; ++i) {
-        char digits[3];
-        snprintf(digits, sizeof digits, "%02x", static_cast<unsigned char>(bytes[order[i]]));
-        text += (i == 4 || i == 6 || i == 8 || i == 10 ? "-" : "") + std::string(digits);
-    }
-    return text + "}";
-}
-
-std::string sidText(const std::string& bytes) {
-    if (bytes.size() < 8 || bytes.size() != 8 + 4 * size_t(bytes[1]))
-        return {};
-    std::string text = "S-1-" + std::to_string(int(bytes[7]));
-    for (size_t at = 8; at < bytes.size(); at += 4) {
-        uint32_t part;
-        memcpy(&part, &bytes[at], sizeof part);
-        text += "-" + std::to_string(part);
-    }
-    return text;
-}
-
-// "DC=corp,DC=example" is "corp.example".
-std::string dnsNameOf(const std::string& name) {
-    std::vector<std::string> labels;
-    for (const std::string& part : splitAny(name, ","))
-        if (startsWith(part, "DC=", false))
-            labels.push_back(part.substr(3));
-    return joinStrings(labels, ".");
-}
-
-// The second name in "CN=DC1,CN=Servers,CN=Berlin,CN=Sites,...", counted from 0.
-std::string partOf(const std::string& name, size_t index) {
-    const auto parts = splitAny(name, ",");
-    return index < parts.size() ? parts[index].substr(parts[index].find('=') + 1) : "";
-}
-
 class Directory {
 public:
     Directory(Server& server, const std::string& machine)
@@ -375,9 +329,9 @@ public:
         if (key == "distinguishedName")
             found = read(name);
         else if (key == "guid")
-            found = read("<GUID=" + std::string(trimBraces(name)) + ">");
+            found = byId("GUID", trimBraces(name));
         else if (key == "sid")
-            found = read("<SID=" + name + ">");
+            found = byId("SID", name);
         else if (key == "account")
             found = byAccount(name);
         else if (key == "principal")
@@ -401,6 +355,10 @@ private:
     std::vector<Entry> read(const std::string& name) {
         return m_server.search(name, LDAP_SCOPE_BASE, "(objectClass=*)", described);
     }
+    std::vector<Entry> byId(const std::string& kind, std::string_view id) {
+        const bool isOne = id.find('>') == id.npos;
+        return isOne ? read("<" + kind + "=" + std::string(id) + ">") : std::vector<Entry>();
+    }
     std::vector<Entry> by(const char* attribute, std::string_view value) {
         return search(m_base, "(" + std::string(attribute) + "=" + escaped(value) + ")", described);
     }
@@ -417,26 +375,12 @@ private:
         return found.empty() ? "" : found[0].first("fSMORoleOwner");
     }
 
-    // The server knows it by the machine's address. It tells it behind some numbers, as the last of
-    // eight names in the form of DNS; without one, its own before that will do.
+    // The server knows it by the machine's address.
     std::string ownSite() {
         const auto found = m_server.search(
             "", LDAP_SCOPE_BASE, "(&(DnsDomain=" + dnsNameOf(m_base) + ")(NtVer=\\06\\00\\00\\00))",
             {"netlogon"});
-        const std::string answer = found.empty() ? "" : found[0].first("netlogon");
-        const auto* const start = reinterpret_cast<const unsigned char*>(answer.data());
-        std::string site;
-        size_t at = 24;
-        for (int i = 0; i < 8 && at < answer.size(); ++i) {
-            char name[NS_MAXDNAME];
-            const int size = dn_expand(start, start + answer.size(), start + at, name, sizeof name);
-            if (size < 0)
-                break;
-            at += size_t(size);
-            if (i >= 6 && *name)
-                site = name;
-        }
-        return site;
+        return found.empty() ? "" : siteIn(found[0].first("netlogon"));
     }
 
     bool isDomain(std::string_view name) const {
@@ -483,7 +427,7 @@ private:
         const auto state =
             stringToNumber<uint32_t>(entry.first("msDS-User-Account-Control-Computed"));
         json object = {{"distinguishedName", entry.name},
-                       {"guid", idText(entry.first("objectGUID"))},
+                       {"guid", guidText(entry.first("objectGUID"))},
                        {"sid", sidText(entry.first("objectSid"))},
                        {"canonical", entry.first("canonicalName")},
                        {"service", entry.first("servicePrincipalName")},

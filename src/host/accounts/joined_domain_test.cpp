@@ -10,6 +10,7 @@
 
 #include "host/accounts/accounts.h"
 #include "host/accounts/directory.h"
+#include "host/clock.h"
 #include "host/files.h"
 #include "host/test_network.h"
 #include "host/testing.h"
@@ -89,7 +90,8 @@ protected:
     }
 
     static auto open(const host::Logon& logon) {
-        return host::openUser("LDAP://dc1.corp.example/" + std::string(alice), &logon, wait);
+        return host::openDomainUser("dc1.corp.example", NameForm::DistinguishedName, alice, &logon,
+                                    wait);
     }
 
     host::TestHost m_machine;
@@ -125,7 +127,7 @@ TEST_F(Domain, isAskedForItsAccounts) {
               host::asResult(Error::NotInDirectory));
 
     // As the machine, and as its user.
-    auto user = host::openUser("LDAP://<GUID=" + guid.substr(1, 36) + ">", nullptr, wait);
+    auto user = host::openDomainUser("CORP", NameForm::Guid, guid, nullptr, wait);
     ASSERT_TRUE(user);
     EXPECT_EQ((*user)->setPassword(u"short", wait), host::asResult(1325)) << "the domain's rules";
     EXPECT_EQ((*user)->setPassword(u"n\u00E9w!\nSecret", wait),
@@ -134,7 +136,7 @@ TEST_F(Domain, isAskedForItsAccounts) {
     EXPECT_TRUE(open({u"alice", u"n\u00E9w!Secret"}));
     for (int i = 0; i < 2; ++i)
         EXPECT_EQ(open({u"alice", u"Wr0ng!secret"}).code(), host::asResult(Error::NotAllowed));
-    user = host::openUser("LDAP://" + std::string(alice), nullptr, wait);
+    user = host::openDomainUser("corp.example", NameForm::DistinguishedName, alice, nullptr, wait);
     ASSERT_TRUE(*(*user)->isLocked());
     (*user)->setProperty("userAccountControl", std::to_string(host::NormalAccount));
     EXPECT_EQ((*user)->commit(wait), Error::None);
@@ -145,9 +147,16 @@ TEST_F(Domain, isAskedForItsAccounts) {
     EXPECT_EQ(host::learnDirectory({1s}), host::asResult(Error::TimedOut));
     EXPECT_EQ(host::directoryFact(host::DirectoryFact::Domain)->at(0), "CORP");
 
-    std::filesystem::remove(m_machine.path() + "system/etc/krb5.keytab");
-    EXPECT_EQ(host::learnDirectory(wait), Error::None);
-    EXPECT_FALSE(host::directoryFact(host::DirectoryFact::Domain)) << "has left it";
+    ::kill(m_controller, SIGCONT);
+
+    // Left by its administrator, who has deleted its account there.
+    tool({"computer", "delete", "PC7"});
+    for (const auto day : {0h, 24h}) {
+        host::shiftClocks(day, day);
+        EXPECT_TRUE(host::directoryFact(host::DirectoryFact::Domain));
+        EXPECT_EQ(host::learnDirectory(wait), Error::None);
+    }
+    EXPECT_FALSE(host::directoryFact(host::DirectoryFact::Domain));
 }
 
 }  // namespace

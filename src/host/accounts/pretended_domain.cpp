@@ -44,12 +44,9 @@ std::string directoryPath() {
 
 Result<json> readDirectory() {
     const auto text = readFile(directoryPath());
-    if (!text)
-        return Failure{asResult(Error::DirectoryUnreachable)};  // not in a domain
-    auto directory = parseJson(*text);
-    if (!directory.is_object())
-        throwDamaged(directoryPath(), "not a JSON object");
-    return directory;
+    json directory = text ? parseJson(*text) : json();
+    return directory.is_object() ? Result<json>(std::move(directory))
+                                 : Failure{asResult(Error::DirectoryUnreachable)};
 }
 
 Result<json> PretendedDomain::find(std::string_view key, std::string_view name, const Wait&) {

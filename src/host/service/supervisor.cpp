@@ -39,10 +39,16 @@ bool isRunning(const ServiceStatus& status) {
     return status.state != ServiceState::Stopped;
 }
 
-// "139 (SIGSEGV)" after a crash, also one that the process has reported itself.
-std::string describeExit(uint32_t code) {
+// Only a signal tells of a crash, also one that the process has reported itself. One that ends with
+// a code of its own wants a fresh start, as after an upgrade.
+std::string describeEnd(uint32_t code, bool isToldToStop) {
+    const std::string number = std::to_string(code);
     const char* const signal = code > 128 ? sigabbrev_np(int(code - 128)) : nullptr;
-    return std::to_string(code) + (signal ? " (SIG" + std::string(signal) + ")" : "");
+    if (!signal && !isToldToStop)
+        return "has ended itself with " + number + " and is started again";
+    return std::string("has ended ") +
+           (isToldToStop ? "while it stopped" : "without being stopped") + ", exit code " + number +
+           (signal ? " (SIG" + std::string(signal) + ")" : "");
 }
 
 }  // namespace
@@ -301,10 +307,7 @@ bool Supervisor::waitForFailure(Service& service, Lock& lock) {
     service.controls.reset();
     if (hasFailed) {
         const uint32_t code = exitCode ? *exitCode : exitCode.code();
-        note(service.name,
-             "has ended " +
-                 std::string(service.isToldToStop ? "while it stopped" : "without being stopped") +
-                 ", exit code " + describeExit(code));
+        note(service.name, describeEnd(code, service.isToldToStop));
         service.status = {.exitCode = code};
     }
     m_changed.notify_all();
