@@ -227,7 +227,7 @@ check_caller() {
         fail "Nothing has changed: others can change $programs."
     elif [ "$scope" = user ] && [ -z "$only_me" ]; then
         fail 'Run this with sudo, or with ALLUSERS="" to install it for yourself.'
-    elif [ "$scope" = user ] && [ -z "$machine" ] && [ -d /var/lib/harlen ]; then
+    elif [ "$scope" = user ] && [ -z "$machine" ] && [ -e /var/lib/harlen/products.json ]; then
         fail "This machine has an agent for everybody. You can't have one beside it."
     elif [ "$scope" = system ] && [ -z "$machine" ]; then
         theirs=$(users_with_agents)
