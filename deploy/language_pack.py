@@ -8,6 +8,7 @@ Give it to make_installer.py as --language-pack. There are also HARLEN_CLIENT, C
 COPYRIGHT_YEAR.
 """
 
+import argparse
 import sys
 from datetime import date
 from pathlib import Path
@@ -38,10 +39,24 @@ def make(names):
             + _data(0x99, b"\x9A\0"))
 
 
+def name_and_value(text):
+    name, equals, value = text.partition("=")
+    if not equals or name not in NAMES:
+        raise argparse.ArgumentTypeError(f"no text has '{name}', only " + ", ".join(NAMES))
+    return name, value
+
+
+def main():
+    parser = argparse.ArgumentParser(description=__doc__,
+                                     formatter_class=argparse.RawDescriptionHelpFormatter)
+    parser.add_argument("file", type=Path, help="to be made")
+    parser.add_argument("names", nargs="*", type=name_and_value, metavar="NAME=VALUE")
+    options = parser.parse_args()
+    try:
+        options.file.write_bytes(make(NAMES | dict(options.names)))
+    except OSError as error:
+        sys.exit(error)
+
+
 if __name__ == "__main__":
-    if len(sys.argv) < 2 or not all("=" in argument for argument in sys.argv[2:]):
-        sys.exit(__doc__)
-    given = dict(argument.split("=", 1) for argument in sys.argv[2:])
-    if unknown := given.keys() - NAMES.keys():
-        sys.exit("No text has " + ", ".join(sorted(unknown)) + ". There are " + ", ".join(NAMES))
-    Path(sys.argv[1]).write_bytes(make(NAMES | given))
+    main()

@@ -177,9 +177,12 @@ def parse_options(arguments=None):
 
 def main():
     options = parse_options()
-    with tempfile.TemporaryDirectory() as folder:
-        fill(Path(folder), options)
-        pack(Path(folder), options.file)
+    try:
+        with tempfile.TemporaryDirectory() as folder:
+            fill(Path(folder), options)
+            pack(Path(folder), options.file)
+    except OSError as error:
+        sys.exit(error)
 
 
 if __name__ == "__main__":

@@ -1,9 +1,9 @@
 #!/bin/sh
 # Installs the Vorla Client, or puts this version in the place of the installed one:
 #
-#     sudo ./FILE                 for everybody
-#     ./FILE ALLUSERS=""          for yourself
-#     INSTALLDIR=FOLDER           where to, if not /opt/harlen or ~/.local/share/harlen
+#     sudo ./FILE                      for everybody, in /opt/harlen
+#     ./FILE ALLUSERS=""               for yourself, in ~/.local/share/harlen
+#     sudo ./FILE INSTALLDIR=FOLDER    elsewhere
 #
 # The copy of it beside the installed programs removes them:
 #
@@ -227,7 +227,7 @@ check_caller() {
         fail "Nothing has changed: others can change $programs."
     elif [ "$scope" = user ] && [ -z "$only_me" ]; then
         fail 'Run this with sudo, or with ALLUSERS="" to install it for yourself.'
-    elif [ "$scope" = user ] && [ -z "$machine" ] && [ -d /var/lib/harlen ]; then
+    elif [ "$scope" = user ] && [ -z "$machine" ] && [ -e /var/lib/harlen/products.json ]; then
         fail "This machine has an agent for everybody. You can't have one beside it."
     elif [ "$scope" = system ] && [ -z "$machine" ]; then
         theirs=$(users_with_agents)
@@ -387,7 +387,8 @@ register() {
         # The agent does without it, so a folder that can't be written is no failure.
         (put "$applications/harlen-screen.desktop" filled_in "$programs/harlen-screen.desktop") || :
     }
-    if [ -z "$machine" ] && command -v systemctl >/dev/null; then
+    [ -z "$machine" ] || return
+    if command -v systemctl >/dev/null; then
         put "$units/harlen-services.service" filled_in "$programs/harlen-services.service"
         unit enable || unwritten="$unwritten $units"
     fi
@@ -449,15 +450,16 @@ give_way() {
 # What there is to know of an agent that has been installed.
 report() {
     does=${later:-runs}
-    anew="To give it this file's settings, run \"$programs/setup --remove\" and install it again."
+    sudo=$([ "$scope" = user ] || echo 'sudo ')
+    anew="For this file's settings run \"$sudo$programs/setup --remove\" and install it again."
     [ -z "$unwritten" ] || fail "The agent $does, but these can't be written:$unwritten"
     case $kept in
         *server.lic) fail "The agent $does, but keeps the site of another company. $anew" ;;
     esac
     say "The agent $does${has_history:+ and keeps its settings}. Its programs are in $programs."
-    [ -z "$has_history" ] || [ -n "$was_online$later" ] ||
-        say "It wasn't connected before. Whether it is now tells" \
-            "\"$programs/harlen-client --verify-online\". $anew"
+    [ -n "$was_online$later" ] ||
+        say "${has_history:+It wasn't connected before. }Whether it is connected tells" \
+            "\"$sudo$programs/harlen-client --verify-online\".${has_history:+ $anew}"
 }
 
 # When the agent starts, if not now.
@@ -588,6 +590,8 @@ main() {
             ;;
         remove)
             is_agent "$programs" || fail "There is no agent of yours in $programs."
+            [ "$scope" = system ] || [ -O "$programs" ] ||
+                fail "Nothing is removed: this needs sudo, as the agent isn't your own."
             [ "$programs" = "$registered" ] || ! is_open "$programs" ||
                 fail "Nothing is removed: others can change $programs."
             open_log

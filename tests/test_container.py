@@ -94,15 +94,15 @@ def read_manual():
 
 
 def read_packages():
-    """Those that the agent needs, and those for its users to see it."""
-    needed, _, rest = read_manual().partition("is for needs")[2].partition("For its users")
-    return [re.findall("`(.+?)`", text) for text in (needed, rest.partition("installer")[0])]
+    """Those that the agent needs, and those for its users."""
+    lines = re.search(r"apt-get install ((?:.*\\\n)*.*)", read_manual())[1].split("\\\n")
+    return " ".join(lines[:3]).split(), " ".join(lines[3:]).split()
 
 
 def read_lines():
     """What the README says to type, by whom it is for."""
     lines = [line.partition("    #")[0].strip() for block in read_manual().split("```")[1::2]
-             for line in block.splitlines() if line]
+             if "apt-get" not in block for line in block.splitlines() if line]
     return ([line for line in lines if not line.startswith(("sudo", "python3"))],
             [line for line in lines if line.startswith("sudo")])
 
@@ -175,6 +175,15 @@ def boot_image(image, prepare, appliance):
         yield appliance.wait("thinHarlenAuthenticate")
 
 
+def install_for_user(container):
+    """His agent goes on, also after root has run one of its programs."""
+    setup = f"runuser -l till -c '{SOURCE}/build/vorla-client.run ALLUSERS='"
+    with container.booted():
+        container.run(f"useradd --create-home till && {setup}")
+        container.run("/home/till/.local/share/harlen/agent/harlen-client --verify-online")
+        container.run(setup)
+
+
 def serve_later_release(container, install, appliance):
     with container.booted():
         container.run(install)
@@ -211,8 +220,8 @@ def main(debian=None):
         with container.booted():
             said = container.run(install)
             say(f"{install}\n{said.strip()}")
-            missing = re.findall(r"^.* without the packages? (.*)", said, re.MULTILINE)
-            if len(missing) != 1 or not {*for_users} <= {*missing[0].split()}:
+            missing = " ".join(re.findall("^.* without the packages? (.*)", said, re.M)).split()
+            if {*needed} & {*missing} or not {*for_users} <= {*missing}:
                 raise Failure("the installer misses other packages than the README names")
             appliance.wait("thinHarlenAuthenticate")
         with container.booted(f"--bind={image}:/mnt"):
@@ -220,6 +229,10 @@ def main(debian=None):
             logins = [appliance.wait("thinHarlenAuthenticate")]
             if container.run(verify) != "0\n":
                 raise Failure("the agent isn't online")
+            for line in verify, remove:
+                line = line.replace("sudo", "runuser -u nobody --")
+                if "needs sudo" not in container.run(f"({line}) 2>&1 || :"):
+                    raise Failure(f"others don't hear why they can't use {line}")
             open_link(container, machine, appliance)
             upgrade(container, machine, appliance)
             make_image(container, image)
@@ -236,6 +249,7 @@ def main(debian=None):
         for debian in later:
             say(f"{install}    # in {debian.name}")
             serve_later_release(Container(debian), install, appliance)
+        install_for_user(container)
 
 
 if __name__ == "__main__":

@@ -53,11 +53,14 @@ class MakeInstaller(unittest.TestCase):
                  ["--site", self.sign_site("foreign", keys / "site.key")]),
                 ("wouldn't take upgrades", ["--site", self.sign_site("own", own),
                                             "--publisher", keys / "publisher.pem"]),
-                ("no language pack", ["--language-pack", keys / "site.pem"])):
+                ("no language pack", ["--language-pack", keys / "site.pem"]),
+                ("No such file", ["--site", keys / "site.lic"]),
+                ("No such file", ["--language-pack", keys / "acme.rdf"])):
             with self.subTest(reason):
                 done = self.make(*arguments)
                 self.assertNotEqual(done.returncode, 0)
                 self.assertIn(reason, done.stderr)
+                self.assertNotIn("Traceback", done.stderr)
                 self.assertFalse(self.file.exists())
         self.assertEqual(self.make("--publisher", bought / "issuer.pem").returncode, 0)
         site = self.sign_site("both", own, "ACCEPT_CODE_SIGNING_CERT_SUBJECTS=/O=Other;/O=Acme")

@@ -9,6 +9,7 @@
 #include "app/run.h"
 #include "config/ini_file_config_db.h"
 #include "dato/rp/call.h"
+#include "host/files.h"
 #include "log/log.h"
 #include "runtime/context.h"
 #include "runtime/thread.h"
@@ -51,6 +52,8 @@ void dharl::launchSessionFromURL(const std::string& endpoint, const std::string&
 // The agent keeps its state in its settings. One that has been killed can't change it any more.
 bool dharl::verifyOnline(const host::Wait& wait) {
     TRACE(HARLEN_CLIENT, DBG1, "dharl::waitForConnectedState");
+    if (host::readFile(ownSettingsFile().path()).code() == host::Error::NotAllowed)
+        throw std::runtime_error("this needs sudo, as the agent isn't your own");
     CINIFileConfigDB db(ownSettingsFile(), {}, false);
     harlen::HarlenClientSettings settings(db);
     const auto isPassive = [&] {

@@ -87,8 +87,10 @@ std::string ownRoot() {
     return checked(makeFolder(rootOf(geteuid()), 0755), geteuid());
 }
 
+// The folder alone tells nothing: root makes it by running a program of a user's own agent.
 std::string machineRoot() {
-    if (environment("HARLEN_HOST_ROOT").empty() && isFolder(machineWide))
+    const bool isInstalled = access((machineWide + "products.json"s).c_str(), F_OK) == 0;
+    if (environment("HARLEN_HOST_ROOT").empty() && isInstalled)
         return checked(machineWide, 0);
     return ownRoot();
 }

@@ -3,7 +3,7 @@
 It accepts every agent, configures it, asks for its statistics and prints what it says. Type
 commands to make it do more, for instance
 
-    send thinHarlenStartSession key=KEY quietMode=1
+    send thinAccountDiscovery jobId=1
     cut
 
 A test runs it with --json and gets each event as a JSON object on a line of its own:
@@ -43,6 +43,7 @@ import asyncio
 import json
 import signal
 import ssl
+import sys
 import tempfile
 import threading
 from contextlib import suppress
@@ -132,10 +133,13 @@ def main():
     options = parse_options()
     with tempfile.TemporaryDirectory(prefix="appliance-") as temporary:
         folder = options.certificates or Path(temporary)
-        if not (folder / "server.pem").exists():
-            folder.mkdir(parents=True, exist_ok=True)
-            certificates.make(folder, options.names)
-        asyncio.run(run(options, folder))
+        try:
+            if not (folder / "server.pem").exists():
+                folder.mkdir(parents=True, exist_ok=True)
+                certificates.make(folder, options.names)
+            asyncio.run(run(options, folder))
+        except (OSError, OverflowError) as error:
+            sys.exit(error)
 
 
 main()

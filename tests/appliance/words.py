@@ -5,22 +5,33 @@ from records import say_fields
 
 SENTENCES = {
     "listening": "Listening on port {port}. Agents have to trust {authority}",
-    "connected": "Agent {connection} connects",
-    "upgrade": "Agent {connection} wants to talk to {host}",
-    "asksForBuild": "Agent {connection} asks which build it should have",
-    "good": "Agent {connection} has the right build",
-    "leaving": "Agent {connection} needs another build, but doesn't want it now",
-    "needsUpdate": "Agent {connection} wants an installer for {platform}",
-    "complaint": "Agent {connection} makes a mistake: {text}",
-    "closed": "Agent {connection} is gone",
     "error": "That doesn't work: {text}",
 }
+
+# Of an agent, which may have several connections.
+DEEDS = {
+    "connected": "connects",
+    "upgrade": "wants to talk to {host}",
+    "asksForBuild": "asks which build it should have",
+    "good": "has the right build",
+    "leaving": "needs another build, but doesn't want it now",
+    "needsUpdate": "wants an installer for {platform}",
+    "complaint": "makes a mistake: {text}",
+    "closed": "has left",
+}
+
+
+def _deed(event):
+    name = event["event"]
+    if name in DEEDS:
+        return DEEDS[name].format(**event)
+    if name.startswith("/"):
+        return f"asks for {name}"
+    message = BY_NAME[name]
+    return message.does + say_fields(event, message.fields)
 
 
 def tell(event):
     if sentence := SENTENCES.get(event["event"]):
         return sentence.format(**event)
-    if event["event"].startswith("/"):
-        return f"Agent {event['connection']} asks for {event['event']}"
-    message = BY_NAME[event["event"]]
-    return f"Agent {event['connection']} {message.does}{say_fields(event, message.fields)}"
+    return f"Connection {event['connection']}: the agent {_deed(event)}"

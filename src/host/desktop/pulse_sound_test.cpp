@@ -19,7 +19,7 @@ using host::RecordingDevice;
 // A sound server for one test, with a device that plays and one that records.
 class ServerSound : public testing::Test {
 protected:
-    ServerSound() {
+    void SetUp() override {
         // It looks for its files there, too.
         setenv("HOME", m_machine.path().c_str(), 1);
         setenv("XDG_RUNTIME_DIR", m_machine.path().c_str(), 1);
@@ -29,12 +29,16 @@ protected:
              "--log-level=error", "--load=module-null-sink sink_name=speaker norewinds=1",
              "--load=module-null-source source_name=microphone description=Microphone",
              "--load=module-native-protocol-unix auth-anonymous=1 socket=" + socket});
+        if (!started)
+            GTEST_SKIP() << "needs the package pulseaudio";
         server = *started;
         EXPECT_TRUE(isSoon([&] {
             return access(socket.c_str(), F_OK) == 0 && host::run({"pactl", "info"})->exitCode == 0;
         }));
     }
     ~ServerSound() override {
+        if (!server)
+            return;
         host::kill(server);
         [[maybe_unused]] const auto ended = host::waitFor(server, {});
     }
