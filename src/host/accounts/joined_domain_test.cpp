@@ -50,7 +50,8 @@ protected:
             std::this_thread::sleep_for(100ms);
             return host::learnDirectory({3s}) == Error::None;
         });
-        ASSERT_TRUE(host::directoryFact(host::DirectoryFact::Domain));
+        ASSERT_TRUE(host::directoryFact(host::DirectoryFact::Domain))
+            << host::errorText(host::learnDirectory({3s}));
     }
     ~Domain() override {
         if (m_controller) {

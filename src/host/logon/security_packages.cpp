@@ -78,7 +78,9 @@ Status statusOf(OM_uint32 major, OM_uint32 minor) {
     if (!GSS_ERROR(major))
         return major & GSS_S_CONTINUE_NEEDED ? SEC_I_CONTINUE_NEEDED : SEC_E_OK;
 
-    // Kerberos says more than the library does.
+    if (GSS_ERROR(major) == GSS_S_BAD_SIG)
+        return SEC_E_MESSAGE_ALTERED;
+    // Of a log-on Kerberos says more than the library does.
     switch (krb5_error_code(minor)) {
         case KRB5_KDC_UNREACH:
         case KRB5_REALM_UNKNOWN:
@@ -102,8 +104,6 @@ Status statusOf(OM_uint32 major, OM_uint32 minor) {
             return SEC_E_NO_CREDENTIALS;
         case GSS_S_DEFECTIVE_TOKEN:
             return SEC_E_INVALID_TOKEN;
-        case GSS_S_BAD_SIG:
-            return SEC_E_MESSAGE_ALTERED;
         default:
             return SEC_E_INTERNAL_ERROR;
     }
