@@ -19,6 +19,8 @@ namespace fs = std::filesystem;
 
 namespace {
 
+const std::string mayCopyScreen = "X-KDE-DBUS-Restricted-Interfaces=org.kde.KWin.ScreenShot2\n";
+
 class Shell : public testing::Test {
 protected:
     Shell() {
@@ -53,7 +55,8 @@ TEST_F(Shell, shortcutsCantSayMoreThanTheyShould) {
         host::createShortcut("Help\nExec=evil", "/a b.png", {"/a b", "50% \"x\" \\"}, desktop), 0u);
     EXPECT_EQ(read("desktop/harlen-Help\nExec=evil.desktop"),
               "[Desktop Entry]\nType=Application\nName=Help\\nExec=evil\nIcon=/a b.png\n"
-              "Exec=\"/a b\" \"50%% \\\\\"x\\\\\" \\\\\\\\\"\n");
+              "Exec=\"/a b\" \"50%% \\\\\"x\\\\\" \\\\\\\\\"\n" +
+                  mayCopyScreen);
     EXPECT_EQ(access(path("desktop/harlen-Help\nExec=evil.desktop").c_str(), X_OK), 0);
     EXPECT_EQ(host::removeShortcut("Help\nExec=evil", desktop), 0u);
     EXPECT_TRUE(fs::is_empty(path("desktop")));
@@ -120,7 +123,8 @@ TEST_F(Shell, linksAreOpenedByWhoRegisteredTheirScheme) {
     const std::string file = "system/usr/share/applications/harlen-url-harlen-site.desktop";
     EXPECT_EQ(read(file),
               "[Desktop Entry]\nType=Application\nName=Remote Support\nNoDisplay=true\n"
-              "MimeType=x-scheme-handler/harlen-site;\nExec=\"/agent\" \"--launch-session\" %u\n");
+              "MimeType=x-scheme-handler/harlen-site;\nExec=\"/agent\" \"--launch-session\" %u\n" +
+                  mayCopyScreen);
     EXPECT_EQ(host::removeUrlScheme("harlen-site", true), 0u);
     EXPECT_FALSE(fs::exists(path(file)));
     EXPECT_EQ(host::registerUrlScheme("../x", "", {"/agent"}, false), Error::BadName);

@@ -113,7 +113,10 @@ ErrorCode write(const std::string& path, const std::string& entry) {
     fs::create_directories(fs::path(path).parent_path(), error);
     if (fs::is_symlink(path, error))  // to the one for all users
         fs::remove(path, error);
-    return replaceFile(path, "[Desktop Entry]\nType=Application\n" + entry,
+    // KDE on Wayland lets a program copy the screen if the entry asks for it that starts it, and of
+    // several it looks at any one.
+    constexpr auto rights = "X-KDE-DBUS-Restricted-Interfaces=org.kde.KWin.ScreenShot2\n";
+    return replaceFile(path, "[Desktop Entry]\nType=Application\n" + entry + rights,
                        AccessRule::localUsers());
 }
 
