@@ -1,5 +1,6 @@
 #include "host/desktop/session_bus.h"
 
+#include <optional>
 #include <string>
 
 namespace host {
@@ -8,7 +9,8 @@ namespace {
 
 using nlohmann::json;
 
-json readValue(sd_bus_message* message, char type, const char* contents) {
+// None: it can't be read, such as a file that hasn't come along, and neither can what follows.
+std::optional<json> readValue(sd_bus_message* message, char type, const char* contents) {
     union {
         uint8_t byte;
         int boolean;
@@ -22,12 +24,14 @@ json readValue(sd_bus_message* message, char type, const char* contents) {
         const char* text;
     } value = {};
     if (contents) {
-        sd_bus_message_enter_container(message, type, contents);
+        if (sd_bus_message_enter_container(message, type, contents) < 0)
+            return std::nullopt;
         json values = readValues(message);
         sd_bus_message_exit_container(message);
         return type == SD_BUS_TYPE_VARIANT && !values.empty() ? values.front() : values;
     }
-    sd_bus_message_read_basic(message, type, &value);
+    if (sd_bus_message_read_basic(message, type, &value) < 0)
+        return std::nullopt;
     switch (type) {
         case SD_BUS_TYPE_BYTE:
             return value.byte;
@@ -62,8 +66,12 @@ json readValues(sd_bus_message* message) {
     json values = json::array();
     char type;
     const char* contents;
-    while (sd_bus_message_peek_type(message, &type, &contents) > 0)
-        values.push_back(readValue(message, type, contents));
+    while (sd_bus_message_peek_type(message, &type, &contents) > 0) {
+        auto value = readValue(message, type, contents);
+        if (!value)
+            break;
+        values.push_back(*std::move(value));
+    }
     return values;
 }
 
@@ -93,7 +101,10 @@ Result<json> SessionBus::take(sd_bus_message* answer, sd_bus_error& error) {
     sd_bus_error_free(&error);
     if (!answer)
         return Failure{isMissing ? Error::NotFound : isLate ? Error::TimedOut : Error::NotAllowed};
-    return readValues(answer);
+    json values = readValues(answer);
+    if (sd_bus_message_at_end(answer, true) <= 0)
+        return Failure{Error::BadData};
+    return values;
 }
 
 }  // namespace host

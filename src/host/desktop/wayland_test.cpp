@@ -216,6 +216,20 @@ TEST(WaylandDesktop, ShowsItselfToWhomItLikes) {
     EXPECT_EQ(pixel & 0xFFFFFF, 0);
 }
 
+TEST(SessionBus, ReadsOnlyWhatMakesSense) {
+    const WaylandDesktop desktop({});
+    const host::SessionBus bus;
+    sd_bus_message* message = nullptr;
+    sd_bus_message_new_signal(bus.get(), &message, "/", "a.b", "c");
+    char* text = nullptr;
+    sd_bus_message_append(message, "i", 1);
+    sd_bus_message_append_string_space(message, 1, &text);
+    *text = '\xFF';
+    sd_bus_message_seal(message, 1, 0);
+    EXPECT_EQ(host::readValues(message), json::array({1}));
+    sd_bus_message_unref(message);
+}
+
 // Qt would end the process.
 TEST(WaylandDesktop, IsNoPlaceForWindowsWithoutItsServerForX) {
     const WaylandDesktop desktop(gnome);
