@@ -91,6 +91,13 @@ SessionBus::SessionBus() : m_bus(nullptr, sd_bus_close_unref) {
     sd_bus_set_method_call_timeout(opened, 5'000'000);
 }
 
+bool SessionBus::takeSignals() {
+    int taken = m_bus ? 1 : -1;
+    while (taken > 0)
+        taken = sd_bus_process(get(), nullptr);
+    return taken == 0;
+}
+
 Result<json> SessionBus::take(sd_bus_message* answer, sd_bus_error& error) {
     const std::unique_ptr<sd_bus_message, decltype(&sd_bus_message_unref)> owner(
         answer, sd_bus_message_unref);

@@ -28,8 +28,9 @@ public:
 
     SessionBus();
 
-    bool isOpen() const { return m_bus && sd_bus_is_open(m_bus.get()) > 0; }
     sd_bus* get() const { return m_bus.get(); }
+    // Hands the signals that have come to whoever waits for them. False: the bus is gone.
+    bool takeSignals();
 
     // The answer's values in order. The arguments are those of sd_bus_call_method(). NotFound:
     // there is no such service; NotAllowed: it refuses.

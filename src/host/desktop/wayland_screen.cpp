@@ -59,7 +59,14 @@ public:
     uint64_t foregroundWindow() override { return m_x->foregroundWindow(); }
     Picture icon(uint64_t window) override { return m_x->icon(window); }
     std::shared_ptr<void> onDisplaysChanged(std::function<void()> call) override {
-        return m_x->onDisplaysChanged(std::move(call));
+        // The server for X may hear of it before the bus tells.
+        return m_x->onDisplaysChanged([this, call = std::move(call)] {
+            {
+                const std::lock_guard lock(m_mutex);
+                m_haveChanged = true;
+            }
+            call();
+        });
     }
 
 private:
@@ -74,29 +81,21 @@ private:
 
     const std::unique_ptr<Screen> m_x;
     std::mutex m_mutex;
-    SessionBus m_bus;
-    std::vector<GnomeMonitor> m_monitors;                       // empty: ask
+    std::optional<SessionBus> m_bus;
+    std::vector<GnomeMonitor> m_monitors;
+    bool m_haveChanged = false;                                 // since they were asked for
     std::map<std::string, std::unique_ptr<GnomeCast>> m_casts;  // by connector
 };
 
 // The desktop answers only between two pictures, so it is asked only when they have changed.
 const std::vector<GnomeMonitor>& WaylandScreen::monitors() {
-    while (m_bus.isOpen() && sd_bus_process(m_bus.get(), nullptr) > 0) {
-    }
-    if (!m_bus.isOpen()) {  // not yet, or the user's desktop has been started anew
-        m_bus = SessionBus();
+    if (!m_bus || !m_bus->takeSignals()) {  // not yet, or the user's desktop has been started anew
+        m_bus.emplace();
         m_monitors.clear();
-        const auto forget = [](sd_bus_message*, void* monitors, sd_bus_error*) {
-            static_cast<std::vector<GnomeMonitor>*>(monitors)->clear();
-            return 0;
-        };
-        if (m_bus.isOpen())
-            sd_bus_match_signal(m_bus.get(), nullptr, nullptr, "/org/gnome/Mutter/DisplayConfig",
-                                "org.gnome.Mutter.DisplayConfig", "MonitorsChanged", forget,
-                                &m_monitors);
+        watchGnomeMonitors(*m_bus, m_haveChanged);
     }
-    if (m_monitors.empty())
-        m_monitors = gnomeMonitors(m_bus);
+    if (std::exchange(m_haveChanged, false) || m_monitors.empty())
+        m_monitors = gnomeMonitors(*m_bus);
     return m_monitors;
 }
 
@@ -113,7 +112,7 @@ std::pair<int, ErrorCode> WaylandScreen::probe() {
     if (const auto x = m_x->probe(); x.first == 1)
         return x;
     const std::lock_guard lock(m_mutex);
-    const bool canCopy = !recordable().empty() || canCopyKde(m_bus);
+    const bool canCopy = !recordable().empty() || canCopyKde(*m_bus);
     return {canCopy ? 0 : 4, canCopy ? Error::None : Error::NotFound};
 }
 
@@ -133,7 +132,7 @@ ErrorCode WaylandScreen::grab(const Rect& from, const Pixels& to, bool smooth) {
     if (from.width <= 0 || from.height <= 0)
         return Error::BadParameter;
     const auto all = recordable();
-    const auto whole = all.empty() ? copyKde(m_bus, from) : copyGnome(all, from);
+    const auto whole = all.empty() ? copyKde(*m_bus, from) : copyGnome(all, from);
     if (all.empty() && whole.code() == Error::NotFound)
         return m_x->grab(from, to, smooth);
     if (!whole)
@@ -200,10 +199,13 @@ Result<std::pair<int, int>> WaylandScreen::pointer() {
     if (all.empty())
         return m_x->pointer();
     const auto pointer = findPointer(all);
+    // Where the desktop doesn't tell its place, at least this program knows where it has moved it.
+    if (const auto moved = GnomeControl::movedSince(
+            pointer ? pointer->lastChange : std::chrono::steady_clock::time_point()))
+        return *moved;
     if (!pointer)
         return Failure{pointer.code()};
-    return GnomeControl::movedSince(pointer->lastChange)
-        .value_or(std::pair(pointer->x, pointer->y));
+    return std::pair(pointer->x, pointer->y);
 }
 
 }  // namespace

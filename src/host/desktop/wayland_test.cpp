@@ -98,7 +98,7 @@ private:
         }
         if (name == "Get")
             return sd_bus_reply_method_return(call, "v", "s", "id");
-        if (refuses && (name == "RecordMonitor" || name == "CaptureArea"))
+        if (refuses && (name == "RecordArea" || name.starts_with("Capture")))
             return sd_bus_reply_method_errorf(call, SD_BUS_ERROR_ACCESS_DENIED, "No");
         if (name == "CaptureArea")
             return copy(call);
@@ -172,6 +172,14 @@ TEST(WaylandDesktop, IsOperatedByItsOwnService) {
     EXPECT_THAT(desktop.takeEvents(), ElementsAre(R"(PointerMotionAbsolute["/L",0.0,0.0])"));
     EXPECT_GT(desktop.sessions, sessions);
 
+    desktop.narrow(500);
+    EXPECT_EQ(host::waitUntil(host::Wait{10s},
+                              [&](auto) {
+                                  pointer->send({19660, 0, to});
+                                  return desktop.takeEvents().empty();
+                              }),
+              host::Error::None);  // there is nothing at 600
+
     const auto keyboard = host::makeKeyboard();
     keyboard->send({.key = 'A', .down = true});
     EXPECT_TRUE(keyboard->isDown('A'));
@@ -185,13 +193,14 @@ TEST(WaylandDesktop, IsOperatedByItsOwnService) {
 
 TEST(WaylandDesktop, ShowsItselfToWhomItLikes) {
     host::TestXServer x(100, 50);
-    const auto screen = host::makeWaylandScreen(host::makeXScreen());
+    std::unique_ptr<host::Screen> screen;
     uint32_t pixel = 0;
     const auto grab = [&] {
         return screen->grab({0, 0, 100, 50}, {reinterpret_cast<uint8_t*>(&pixel), 1, 1, 4}, true);
     };
     {
         WaylandDesktop desktop(gnome);
+        screen = host::makeWaylandScreen(host::makeXScreen());
         EXPECT_EQ(screen->displays().size(), 2);
         EXPECT_EQ(screen->probe().first, 0);
         desktop.narrow(800);
