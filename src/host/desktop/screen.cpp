@@ -62,8 +62,7 @@ void useScreen(std::unique_ptr<Screen> other) {
     otherScreen() = std::move(other);
 }
 
-Rect desktopArea() {
-    const auto displays = screen().displays();
+Rect areaOf(const std::vector<Display>& displays) {
     if (displays.empty())
         return {};
     Rect all = displays.front().area;
@@ -77,6 +76,10 @@ Rect desktopArea() {
         all.height = bottom - all.y;
     }
     return all;
+}
+
+Rect desktopArea() {
+    return areaOf(screen().displays());
 }
 
 const Cursor& arrowCursor() {

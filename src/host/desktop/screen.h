@@ -132,6 +132,7 @@ Screen& screen();
 void useScreen(std::unique_ptr<Screen> other);
 
 // What all displays lie in, some of which may be empty where they differ in size.
+Rect areaOf(const std::vector<Display>& displays);
 Rect desktopArea();
 
 const Cursor& arrowCursor();

@@ -132,9 +132,11 @@ ErrorCode WaylandScreen::grab(const Rect& from, const Pixels& to, bool smooth) {
     if (from.width <= 0 || from.height <= 0)
         return Error::BadParameter;
     const auto all = recordable();
-    const auto whole = all.empty() ? copyKde(*m_bus, from) : copyGnome(all, from);
-    if (all.empty() && whole.code() == Error::NotFound)
-        return m_x->grab(from, to, smooth);
+    if (all.empty()) {
+        const ErrorCode error = grabKde(*m_bus, from, areaOf(m_x->displays()), to, smooth);
+        return error == Error::NotFound ? m_x->grab(from, to, smooth) : error;
+    }
+    const auto whole = copyGnome(all, from);
     if (!whole)
         return whole.code();
     RowScaler scaler(from.width, from.height, to, smooth);

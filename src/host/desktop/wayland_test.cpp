@@ -28,7 +28,7 @@ const std::vector<std::string> gnome = {"org.gnome.Mutter.DisplayConfig",
 const std::vector<std::string> kde = {"org.kde.KWin.ScreenShot2"};
 
 // Answers on a bus of its own as a desktop does. GNOME has two monitors side by side, and notes how
-// it is operated; KDE is green.
+// it is operated; KDE is green on the left and blue on the right.
 class WaylandDesktop {
 public:
     explicit WaylandDesktop(const std::vector<std::string>& services) {
@@ -101,7 +101,9 @@ private:
         if (refuses && (name == "RecordArea" || name.starts_with("Capture")))
             return sd_bus_reply_method_errorf(call, SD_BUS_ERROR_ACCESS_DENIED, "No");
         if (name == "CaptureArea")
-            return copy(call);
+            return copy(call, "iiuu", 1, 1);
+        if (name == "CaptureWorkspace")
+            return copy(call, "", 50, 25);
         if (name == "RecordMonitor") {
             const std::string stream = "/" + host::readValues(call).at(0).get<std::string>();
             return sd_bus_reply_method_return(call, "o", stream.c_str());
@@ -114,13 +116,14 @@ private:
         }
         return sd_bus_reply_method_return(call, "");
     }
-    static int copy(sd_bus_message* call) {
-        int x, y, target;
-        uint32_t width, height;
-        sd_bus_message_read(call, "iiuu", &x, &y, &width, &height);
+    static int copy(sd_bus_message* call, const char* area, uint32_t width, uint32_t height) {
+        int target;
+        sd_bus_message_skip(call, area);
         sd_bus_message_skip(call, "a{sv}");
         sd_bus_message_read(call, "h", &target);
-        const std::vector<uint32_t> pixels(size_t(width) * height, 0xFF00FF00);
+        std::vector<uint32_t> pixels;
+        for (uint32_t i = 0; i < width * height; ++i)
+            pixels.push_back(i % width < width / 2 ? 0xFF00FF00 : 0xFF0000FF);
         EXPECT_GT(write(target, pixels.data(), pixels.size() * 4), 0);
         return sd_bus_reply_method_return(call, "a{sv}", 4, "width", "u", width, "height", "u",
                                           height, "stride", "u", width * 4, "format", "u", 6U);
@@ -195,8 +198,8 @@ TEST(WaylandDesktop, ShowsItselfToWhomItLikes) {
     host::TestXServer x(100, 50);
     std::unique_ptr<host::Screen> screen;
     uint32_t pixel = 0;
-    const auto grab = [&] {
-        return screen->grab({0, 0, 100, 50}, {reinterpret_cast<uint8_t*>(&pixel), 1, 1, 4}, true);
+    const auto grab = [&](const host::Rect& part = {0, 0, 100, 50}) {
+        return screen->grab(part, {reinterpret_cast<uint8_t*>(&pixel), 1, 1, 4}, true);
     };
     {
         WaylandDesktop desktop(gnome);
@@ -213,8 +216,11 @@ TEST(WaylandDesktop, ShowsItselfToWhomItLikes) {
     {
         WaylandDesktop desktop(kde);
         EXPECT_EQ(screen->displays().size(), 1);
-        EXPECT_EQ(grab(), host::Error::None);
+        // It counts in larger pixels than the server for X.
+        EXPECT_EQ(grab({0, 0, 50, 50}), host::Error::None);
         EXPECT_EQ(pixel, 0xFF00FF00);
+        EXPECT_EQ(grab({50, 25, 50, 25}), host::Error::None);
+        EXPECT_EQ(pixel, 0xFF0000FF);
         desktop.refuses = true;
         EXPECT_NE(screen->probe().first, 0);
         EXPECT_EQ(grab(), host::Error::NotAllowed);
