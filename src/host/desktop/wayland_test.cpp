@@ -39,9 +39,9 @@ public:
         setenv("WAYLAND_DISPLAY", "wayland-test", 1);
         host::waitUntil(host::Wait{10s}, [this](auto) {
             std::this_thread::sleep_for(5ms);
-            return access(m_socket.c_str(), F_OK) == 0;
+            m_bus.emplace();
+            return m_bus->get() != nullptr;
         });
-        m_bus.emplace();
         sd_bus_add_filter(m_bus->get(), nullptr, onMessage, this);
         for (const std::string& name : services)
             sd_bus_request_name(m_bus->get(), name.c_str(), 0);
