@@ -6,7 +6,6 @@
 // Whoever has started this program ends it when that takes too long. What it takes is given back
 // by the system.
 
-#include <dlfcn.h>
 #include <fcntl.h>
 #include <krb5.h>
 #include <ldap.h>
@@ -24,6 +23,7 @@
 
 #include "host/accounts/domain_texts.h"
 #include "host/error.h"
+#include "host/library.h"
 #include "host/process.h"
 #include "text/json.h"
 #include "text/strings.h"
@@ -45,36 +45,26 @@ struct Refusal {
     _exit(1);
 }
 
-// Each Debian has its own name for the LDAP library, and none has that of the last one. What is
-// used here is the same in all.
-void* inLibrary(const char* name) {
-    static void* const library = [] {
-        void* const newer = dlopen("libldap.so.2", RTLD_NOW);
-        return newer ? newer : dlopen("libldap-2.5.so.0", RTLD_NOW);
-    }();
-    void* const found = library ? dlsym(library, name) : nullptr;
-    if (!found)
-        missPackages();
-    return found;
-}
-
-#define FROM_LIBRARY(name) auto& name = *reinterpret_cast<decltype(&::name)>(inLibrary(#name))
-FROM_LIBRARY(ber_pvt_opt_on);  // LDAP_OPT_ON
-FROM_LIBRARY(ldap_count_values_len);
-FROM_LIBRARY(ldap_domain2hostlist);
-FROM_LIBRARY(ldap_first_attribute);
-FROM_LIBRARY(ldap_first_entry);
-FROM_LIBRARY(ldap_get_dn);
-FROM_LIBRARY(ldap_get_option);
-FROM_LIBRARY(ldap_get_values_len);
-FROM_LIBRARY(ldap_initialize);
-FROM_LIBRARY(ldap_modify_ext_s);
-FROM_LIBRARY(ldap_next_attribute);
-FROM_LIBRARY(ldap_next_entry);
-FROM_LIBRARY(ldap_sasl_interactive_bind_s);
-FROM_LIBRARY(ldap_search_ext_s);
-FROM_LIBRARY(ldap_set_option);
-#undef FROM_LIBRARY
+// Each Debian has its own name for it, and none has that of the last one. What is used here is the
+// same in all.
+struct Ldap : host::Library {
+    Ldap() : Library({"libldap.so.2", "libldap-2.5.so.0"}) {}
+    FROM_LIBRARY(ber_pvt_opt_on);  // LDAP_OPT_ON
+    FROM_LIBRARY(ldap_count_values_len);
+    FROM_LIBRARY(ldap_domain2hostlist);
+    FROM_LIBRARY(ldap_first_attribute);
+    FROM_LIBRARY(ldap_first_entry);
+    FROM_LIBRARY(ldap_get_dn);
+    FROM_LIBRARY(ldap_get_option);
+    FROM_LIBRARY(ldap_get_values_len);
+    FROM_LIBRARY(ldap_initialize);
+    FROM_LIBRARY(ldap_modify_ext_s);
+    FROM_LIBRARY(ldap_next_attribute);
+    FROM_LIBRARY(ldap_next_entry);
+    FROM_LIBRARY(ldap_sasl_interactive_bind_s);
+    FROM_LIBRARY(ldap_search_ext_s);
+    FROM_LIBRARY(ldap_set_option);
+};
 
 // Kerberos would call a server by the name that its address has. Many domains keep no such names,
 // or wrong ones.
@@ -193,7 +183,7 @@ struct Entry {
     }
 };
 
-class Server {
+class Server : Ldap {
 public:
     explicit Server(const std::string& addresses) {
         check(ldap_initialize(&m_ldap, addresses.c_str()));
@@ -203,7 +193,7 @@ public:
         ldap_set_option(m_ldap, LDAP_OPT_REFERRALS, LDAP_OPT_OFF);
         ldap_set_option(m_ldap, LDAP_OPT_NETWORK_TIMEOUT, &network);
         ldap_set_option(m_ldap, LDAP_OPT_TIMEOUT, &answer);
-        ldap_set_option(m_ldap, LDAP_OPT_X_SASL_NOCANON, LDAP_OPT_ON);
+        ldap_set_option(m_ldap, LDAP_OPT_X_SASL_NOCANON, ber_pvt_opt_on);
         ldap_set_option(m_ldap, LDAP_OPT_X_SASL_SSF_MIN, &leastProtection);
         const auto tellNothing = [](LDAP*, unsigned, void*, void*) { return LDAP_SUCCESS; };
         const int bound = ldap_sasl_interactive_bind_s(m_ldap, nullptr, "GSSAPI", nullptr, nullptr,
@@ -461,7 +451,7 @@ private:
 // The servers that DNS has below the name, the best first.
 std::string addressesBelow(const std::string& name) {
     char* hosts = nullptr;
-    if (ldap_domain2hostlist(name.c_str(), &hosts) != LDAP_SUCCESS)
+    if (Ldap().ldap_domain2hostlist(name.c_str(), &hosts) != LDAP_SUCCESS)
         return {};
     std::string addresses;
     for (const std::string& host : splitAny(hosts, " "))
@@ -533,6 +523,8 @@ int main(int count, char** arguments) {
     if (file < 0)
         return 1;
     host::endWithParent();
+    if (!Ldap().isWhole())
+        missPackages();
     std::string text;
     try {
         text = answer(readAll(file)).dump();

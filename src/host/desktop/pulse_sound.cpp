@@ -1,4 +1,3 @@
-#include <dlfcn.h>
 #include <pulse/pulseaudio.h>
 
 #include <set>
@@ -7,6 +6,7 @@
 
 #include "host/clock.h"
 #include "host/desktop/sound.h"
+#include "host/library.h"
 #include "host/thread.h"
 #include "host/wait.h"
 
@@ -17,64 +17,57 @@ namespace {
 
 using namespace std::chrono_literals;
 
-// The library's functions without their "pa_". Few processes ever touch sound, and a machine may
-// lack the library, so it is loaded by the first that does.
-struct Library {
-    void* const file = dlopen("libpulse.so.0", RTLD_NOW);
-
-#define FUNCTION(name)                \
-    decltype(&pa_##name) const name = \
-        file ? reinterpret_cast<decltype(&pa_##name)>(dlsym(file, "pa_" #name)) : nullptr
-    FUNCTION(context_connect);
-    FUNCTION(context_disconnect);
-    FUNCTION(context_errno);
-    FUNCTION(context_get_sink_info_by_name);
-    FUNCTION(context_get_sink_input_info_list);
-    FUNCTION(context_get_source_info_list);
-    FUNCTION(context_get_source_output_info_list);
-    FUNCTION(context_get_state);
-    FUNCTION(context_new);
-    FUNCTION(context_set_subscribe_callback);
-    FUNCTION(context_subscribe);
-    FUNCTION(context_unref);
-    FUNCTION(mainloop_dispatch);
-    FUNCTION(mainloop_free);
-    FUNCTION(mainloop_get_api);
-    FUNCTION(mainloop_new);
-    FUNCTION(mainloop_poll);
-    FUNCTION(mainloop_prepare);
-    FUNCTION(operation_cancel);
-    FUNCTION(operation_get_state);
-    FUNCTION(operation_unref);
-    FUNCTION(proplist_gets);
-    FUNCTION(stream_connect_record);
-    FUNCTION(stream_disconnect);
-    FUNCTION(stream_drop);
-    FUNCTION(stream_get_state);
-    FUNCTION(stream_new);
-    FUNCTION(stream_peek);
-    FUNCTION(stream_unref);
-#undef FUNCTION
+struct PulseAudio : Library {
+    PulseAudio() : Library({"libpulse.so.0"}) {}
+    FROM_LIBRARY(pa_context_connect);
+    FROM_LIBRARY(pa_context_disconnect);
+    FROM_LIBRARY(pa_context_errno);
+    FROM_LIBRARY(pa_context_get_sink_info_by_name);
+    FROM_LIBRARY(pa_context_get_sink_input_info_list);
+    FROM_LIBRARY(pa_context_get_source_info_list);
+    FROM_LIBRARY(pa_context_get_source_output_info_list);
+    FROM_LIBRARY(pa_context_get_state);
+    FROM_LIBRARY(pa_context_new);
+    FROM_LIBRARY(pa_context_set_subscribe_callback);
+    FROM_LIBRARY(pa_context_subscribe);
+    FROM_LIBRARY(pa_context_unref);
+    FROM_LIBRARY(pa_mainloop_dispatch);
+    FROM_LIBRARY(pa_mainloop_free);
+    FROM_LIBRARY(pa_mainloop_get_api);
+    FROM_LIBRARY(pa_mainloop_new);
+    FROM_LIBRARY(pa_mainloop_poll);
+    FROM_LIBRARY(pa_mainloop_prepare);
+    FROM_LIBRARY(pa_operation_cancel);
+    FROM_LIBRARY(pa_operation_get_state);
+    FROM_LIBRARY(pa_operation_unref);
+    FROM_LIBRARY(pa_proplist_gets);
+    FROM_LIBRARY(pa_stream_connect_record);
+    FROM_LIBRARY(pa_stream_disconnect);
+    FROM_LIBRARY(pa_stream_drop);
+    FROM_LIBRARY(pa_stream_get_state);
+    FROM_LIBRARY(pa_stream_new);
+    FROM_LIBRARY(pa_stream_peek);
+    FROM_LIBRARY(pa_stream_unref);
 };
 
-const Library& pulse() {
-    static const auto& library = *new Library;
+const PulseAudio& pulse() {
+    static const auto& library = *new PulseAudio;
     return library;
 }
 
 struct Release {
-    void operator()(pa_mainloop* loop) const { pulse().mainloop_free(loop); }
+    void operator()(pa_mainloop* loop) const { pulse().pa_mainloop_free(loop); }
     void operator()(pa_context* context) const {
-        pulse().context_disconnect(context);
-        pulse().context_unref(context);
+        pulse().pa_context_disconnect(context);
+        pulse().pa_context_unref(context);
     }
     void operator()(pa_operation* operation) const {
-        pulse().operation_cancel(operation);
-        pulse().operation_unref(operation);
+        pulse().pa_operation_cancel(operation);
+        pulse().pa_operation_unref(operation);
     }
     void operator()(pa_stream* stream) const {
-        pulse().stream_disconnect(stream);
-        pulse().stream_unref(stream);
+        pulse().pa_stream_disconnect(stream);
+        pulse().pa_stream_unref(stream);
     }
 };
 template <class T>
@@ -87,13 +80,13 @@ public:
 
     // NotFound: there is none.
     static Result<std::unique_ptr<SoundServer>> connect() {
-        if (!pulse().file)
+        if (!pulse().isWhole())
             return Failure{Error::NotFound};
         std::unique_ptr<SoundServer> server(new SoundServer);
         pa_context* const context = server->context();
-        pulse().context_connect(context, nullptr, PA_CONTEXT_NOAUTOSPAWN, nullptr);
+        pulse().pa_context_connect(context, nullptr, PA_CONTEXT_NOAUTOSPAWN, nullptr);
         const ErrorCode error = server->wait(
-            patience, [&] { return pulse().context_get_state(context) == PA_CONTEXT_READY; });
+            patience, [&] { return pulse().pa_context_get_state(context) == PA_CONTEXT_READY; });
         if (error == Error::Disconnected && server->error() == PA_ERR_CONNECTIONREFUSED)
             return Failure{Error::NotFound};
         if (error)
@@ -102,20 +95,20 @@ public:
     }
 
     pa_context* context() const { return m_context.get(); }
-    int error() const { return pulse().context_errno(context()); }
+    int error() const { return pulse().pa_context_errno(context()); }
 
     // Handles what the server has sent. False when nothing comes within that time.
     bool work(std::chrono::microseconds time) {
         pa_mainloop* const loop = m_loop.get();
-        return pulse().mainloop_prepare(loop, int(time.count())) >= 0 &&
-               pulse().mainloop_poll(loop) >= 0 && pulse().mainloop_dispatch(loop) > 0;
+        return pulse().pa_mainloop_prepare(loop, int(time.count())) >= 0 &&
+               pulse().pa_mainloop_poll(loop) >= 0 && pulse().pa_mainloop_dispatch(loop) > 0;
     }
 
     // Disconnected: the server has gone, or refuses.
     template <std::predicate IsTrue>
     ErrorCode wait(const Wait& limit, IsTrue isTrue) {
         const auto isGone = [this] {
-            return !PA_CONTEXT_IS_GOOD(pulse().context_get_state(context()));
+            return !PA_CONTEXT_IS_GOOD(pulse().pa_context_get_state(context()));
         };
         const ErrorCode error = waitUntil(
             limit, [&](auto slice) { return isTrue() || isGone() || (work(slice), false); });
@@ -148,22 +141,22 @@ public:
         const auto tell = [](pa_context*, pa_subscription_event_type_t, uint32_t, void* self) {
             static_cast<SoundServer*>(self)->m_onEvent();
         };
-        pulse().context_set_subscribe_callback(context(), tell, this);
-        const Owned<pa_operation> asking(
-            pulse().context_subscribe(context(), pa_subscription_mask_t(which), nullptr, nullptr));
+        pulse().pa_context_set_subscribe_callback(context(), tell, this);
+        const Owned<pa_operation> asking(pulse().pa_context_subscribe(
+            context(), pa_subscription_mask_t(which), nullptr, nullptr));
         return wait(patience, [&] {
-            return pulse().operation_get_state(asking.get()) != PA_OPERATION_RUNNING;
+            return pulse().pa_operation_get_state(asking.get()) != PA_OPERATION_RUNNING;
         });
     }
 
 private:
     SoundServer() = default;
 
-    const Owned<pa_mainloop> m_loop{pulse().mainloop_new()};
+    const Owned<pa_mainloop> m_loop{pulse().pa_mainloop_new()};
     std::function<void()> m_onEvent;
     // The library names it after the program.
     const Owned<pa_context> m_context{
-        pulse().context_new(pulse().mainloop_get_api(m_loop.get()), nullptr)};
+        pulse().pa_context_new(pulse().pa_mainloop_get_api(m_loop.get()), nullptr)};
 };
 
 // It follows the default device when that changes or goes. The server mustn't do so: PulseAudio
@@ -182,8 +175,8 @@ public:
             m_isOutdated = false;
             m_server->forEach<pa_sink_info>(
                 [](pa_context* context, auto receive, void* data) {
-                    return pulse().context_get_sink_info_by_name(context, "@DEFAULT_SINK@", receive,
-                                                                 data);
+                    return pulse().pa_context_get_sink_info_by_name(context, "@DEFAULT_SINK@",
+                                                                    receive, data);
                 },
                 [&](const pa_sink_info& sink) { device = sink.monitor_source_name; });
             return !device.empty();
@@ -194,8 +187,9 @@ public:
         constexpr pa_sample_spec format{PA_SAMPLE_S16LE, 48000, 2};
         constexpr auto any = uint32_t(-1);
         constexpr pa_buffer_attr buffer{any, any, any, any, 2 * packetSize};
-        m_stream.reset(pulse().stream_new(m_server->context(), "System sound", &format, nullptr));
-        pulse().stream_connect_record(
+        m_stream.reset(
+            pulse().pa_stream_new(m_server->context(), "System sound", &format, nullptr));
+        pulse().pa_stream_connect_record(
             m_stream.get(), device.c_str(), &buffer,
             pa_stream_flags_t(PA_STREAM_ADJUST_LATENCY | PA_STREAM_DONT_MOVE));
         m_server->wait(SoundServer::patience, [&] { return state() != PA_STREAM_CREATING; });
@@ -227,13 +221,13 @@ public:
 private:
     static constexpr uint32_t packetSize = 480 * 4;  // 10 ms
 
-    pa_stream_state_t state() const { return pulse().stream_get_state(m_stream.get()); }
+    pa_stream_state_t state() const { return pulse().pa_stream_get_state(m_stream.get()); }
 
     // Takes all that has come.
     bool read() {
         const void* data = nullptr;
         size_t size = 0;
-        while (pulse().stream_peek(m_stream.get(), &data, &size) >= 0) {
+        while (pulse().pa_stream_peek(m_stream.get(), &data, &size) >= 0) {
             if (size == 0)
                 return true;
             const auto* const bytes = static_cast<const char*>(data);
@@ -241,7 +235,7 @@ private:
                 m_bytes.insert(m_bytes.end(), bytes, bytes + size);
             else  // a gap
                 m_bytes.resize(m_bytes.size() + size);
-            pulse().stream_drop(m_stream.get());
+            pulse().pa_stream_drop(m_stream.get());
         }
         return false;
     }
@@ -273,7 +267,7 @@ private:
 };
 
 std::string groupOf(const pa_proplist* properties) {
-    const char* const group = pulse().proplist_gets(properties, "node.link-group");
+    const char* const group = pulse().pa_proplist_gets(properties, "node.link-group");
     return group ? group : "";
 }
 
@@ -282,7 +276,7 @@ std::string groupOf(const pa_proplist* properties) {
 Result<std::set<uint32_t>> devicesPlayedBack(SoundServer& server) {
     std::set<std::string> groups;
     ErrorCode error = server.forEach<pa_sink_input_info>(
-        pulse().context_get_sink_input_info_list, [&](const pa_sink_input_info& playing) {
+        pulse().pa_context_get_sink_input_info_list, [&](const pa_sink_input_info& playing) {
             const std::string group = groupOf(playing.proplist);
             // Plays what the machine plays anyway, to take it out of the microphone's input.
             if (!group.empty() && !group.starts_with("echo-cancel"))
@@ -291,7 +285,7 @@ Result<std::set<uint32_t>> devicesPlayedBack(SoundServer& server) {
     std::set<uint32_t> devices;
     if (!error)
         error = server.forEach<pa_source_output_info>(
-            pulse().context_get_source_output_info_list,
+            pulse().pa_context_get_source_output_info_list,
             [&](const pa_source_output_info& recording) {
                 if (std::string_view(recording.driver) == "module-loopback.c" ||
                     groups.contains(groupOf(recording.proplist)))
@@ -328,7 +322,7 @@ public:
             return {{}, 2, playedBack.code()};
         RecordingDevices devices;
         const ErrorCode error = (*server)->forEach<pa_source_info>(
-            pulse().context_get_source_info_list, [&](const pa_source_info& device) {
+            pulse().pa_context_get_source_info_list, [&](const pa_source_info& device) {
                 using enum RecordingDevice::Listening;
                 if (device.monitor_of_sink == PA_INVALID_INDEX)
                     devices.all.push_back(

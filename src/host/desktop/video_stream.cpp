@@ -1,6 +1,5 @@
 #include "host/desktop/video_stream.h"
 
-#include <dlfcn.h>
 #include <pipewire/pipewire.h>
 #include <spa/param/video/format-utils.h>
 
@@ -9,43 +8,33 @@
 #include <cstring>
 #include <utility>
 
+#include "host/library.h"
+
 namespace host {
 
 namespace {
 
-// The library's functions that are used here, by their own names.
-struct Library {
-#define FUNCTION(name) decltype(&::name) name = reinterpret_cast<decltype(&::name)>(find(#name))
-    void* const library = dlopen("libpipewire-0.3.so.0", RTLD_NOW | RTLD_LOCAL);
-    bool isWhole = library;
-    FUNCTION(pw_init);
-    FUNCTION(pw_loop_new);
-    FUNCTION(pw_loop_destroy);
-    FUNCTION(pw_context_new);
-    FUNCTION(pw_context_connect);
-    FUNCTION(pw_context_destroy);
-    FUNCTION(pw_properties_new);
-    FUNCTION(pw_stream_new);
-    FUNCTION(pw_stream_add_listener);
-    FUNCTION(pw_stream_connect);
-    FUNCTION(pw_stream_set_active);
-    FUNCTION(pw_stream_update_params);
-    FUNCTION(pw_stream_dequeue_buffer);
-    FUNCTION(pw_stream_queue_buffer);
-    FUNCTION(pw_stream_destroy);
-#undef FUNCTION
-
-private:
-    void* find(const char* name) {
-        void* const found = library ? dlsym(library, name) : nullptr;
-        isWhole &= found != nullptr;
-        return found;
-    }
+struct PipeWire : Library {
+    PipeWire() : Library({"libpipewire-0.3.so.0"}) {}
+    FROM_LIBRARY(pw_init);
+    FROM_LIBRARY(pw_loop_new);
+    FROM_LIBRARY(pw_loop_destroy);
+    FROM_LIBRARY(pw_context_new);
+    FROM_LIBRARY(pw_context_connect);
+    FROM_LIBRARY(pw_context_destroy);
+    FROM_LIBRARY(pw_properties_new);
+    FROM_LIBRARY(pw_stream_new);
+    FROM_LIBRARY(pw_stream_add_listener);
+    FROM_LIBRARY(pw_stream_connect);
+    FROM_LIBRARY(pw_stream_set_active);
+    FROM_LIBRARY(pw_stream_update_params);
+    FROM_LIBRARY(pw_stream_dequeue_buffer);
+    FROM_LIBRARY(pw_stream_queue_buffer);
+    FROM_LIBRARY(pw_stream_destroy);
 };
 
-// It is never unloaded, as it doesn't expect that.
-const Library& pipewire() {
-    static const auto& library = *new Library;
+const PipeWire& pipewire() {
+    static const auto& library = *new PipeWire;
     return library;
 }
 
@@ -65,7 +54,7 @@ struct VideoStream::Connection {
 };
 
 bool VideoStream::isAvailable() {
-    return pipewire().isWhole;
+    return pipewire().isWhole();
 }
 
 std::unique_ptr<VideoStream> VideoStream::open(uint32_t node) {
@@ -83,7 +72,7 @@ VideoStream::VideoStream(std::unique_ptr<Connection> connection)
 VideoStream::~VideoStream() = default;
 
 bool VideoStream::connect(uint32_t node) {
-    const Library& library = pipewire();
+    const PipeWire& library = pipewire();
     auto& [loop, context, stream, listener] = *m_connection;
     if (!loop)
         return false;
@@ -182,7 +171,7 @@ void VideoStream::onFormat(const spa_pod* format) {
 }
 
 void VideoStream::onBuffers() {
-    const Library& library = pipewire();
+    const PipeWire& library = pipewire();
     pw_stream* const stream = m_connection->stream.get();
     const std::lock_guard lock(m_mutex);
     while (pw_buffer* buffer = library.pw_stream_dequeue_buffer(stream)) {

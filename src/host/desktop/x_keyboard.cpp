@@ -1,4 +1,3 @@
-#include <dlfcn.h>
 #include <xcb/xtest.h>
 
 #include <algorithm>
@@ -12,6 +11,7 @@
 #include "host/desktop/gnome_control.h"
 #include "host/desktop/input.h"
 #include "host/desktop/x11.h"
+#include "host/library.h"
 
 namespace host {
 
@@ -70,12 +70,14 @@ char16_t characterOf(xcb_keysym_t symbol) {
 // Layouts name characters beyond Latin-1 as they did before Unicode, where they had a name. Who has
 // a desktop on Wayland has the library that knows those.
 xcb_keysym_t symbolOfCharacter(uint32_t character) {
-    using Find = uint32_t(uint32_t);
-    static void* const library = dlopen("libxkbcommon.so.0", RTLD_NOW | RTLD_LOCAL);
-    static auto* const find =
-        reinterpret_cast<Find*>(library ? dlsym(library, "xkb_utf32_to_keysym") : nullptr);
-    if (find)
-        return find(character);
+    struct Layouts : Library {
+        Layouts() : Library({"libxkbcommon.so.0"}) {}
+        using Find = uint32_t (*)(uint32_t);
+        const Find symbolOf = find<Find>("xkb_utf32_to_keysym");
+    };
+    static const Layouts& layouts = *new Layouts;
+    if (layouts.isWhole())
+        return layouts.symbolOf(character);
     return character <= 0xFF ? character : unicodeSymbol | character;
 }
 
