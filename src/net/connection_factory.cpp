@@ -17,25 +17,21 @@
 #include "text/strings.h"
 #include "text/utf.h"
 
+using namespace std::chrono_literals;
 using net::HostPortPair;
 
 namespace {
 
-constexpr const char* networkKey = "network";  // in which proxies were found
-constexpr const char* eventKeys[] = {"proxyDetect", "proxySearch", "connectSuccess",
-                                     "connectFailure"};
-
-// Those to find out about: what was detected earlier doesn't count.
-GatheredRoutes searchRoutes(const std::vector<HostPortPair>& destinations,
-                            const ProxyConfigDB& store) {
-    GatheredRoutes gathered;
+// What was detected earlier doesn't count.
+std::vector<ProxyCandidate> provenRoutes(const std::vector<HostPortPair>& destinations,
+                                         const ProxyConfigDB& store) {
+    std::vector<ProxyCandidate> routes;
     const std::vector<net::ProxyServer> proxies = store.provenProxies();
     for (const HostPortPair& destination : destinations) {
         for (const net::ProxyServer& proxy : proxies)
-            gathered.routes.push_back({proxy, destination, {}, store.known()->isTrusted(proxy)});
+            routes.push_back({proxy, destination, {}, store.known()->trustIn(proxy)});
     }
-    GetProxyConfig(destinations, gathered);
-    return gathered;
+    return routes;
 }
 
 std::optional<ManualProxyInfo> firstOf(const std::vector<ProxyConfigEntry>& entries) {
@@ -48,6 +44,13 @@ std::optional<ManualProxyInfo> firstOf(const std::vector<ProxyConfigEntry>& entr
         info.password = toUtf8(password.wideText());
     }
     return info;
+}
+
+std::shared_ptr<ICredential> credentialOf(const ManualProxyInfo& info) {
+    std::string password = info.password;
+    return password.empty()
+               ? nullptr
+               : net::makeProxyCredential(info.username, password.data(), password.size());
 }
 
 bool hasUnfailingAddress(const std::string& host) {
@@ -96,11 +99,11 @@ ConnectionResult CConnectionFactory::connectPrivateAllowAutoProxy(
     if (!m_allowAutoProxy)
         return connect().connection;
 
-    const int64_t last = connectionEventTime(hosts, ProxyDetect);
-    const bool isFirstTime = last <= 0;
+    ProxySearches searches = searchesFor(hosts);
+    const bool isFirstTime = searches.isFirst();
     if (isFirstTime) {
         LOG(SOCK_PROXY, DBG1) << "1 detecting proxy because it's never been done for ["
-                              << escapedVectorToText(hosts) << "] [" << last << "]";
+                              << escapedVectorToText(hosts) << "] [0]";
         RouteResults found = detectHere(hosts, timeoutSeconds, mayAsk);
         const auto hasOthers = [&](const HostPortPair& destination) {
             return !proxies().Get(destination, ProxyConfigDB::Detected).empty();
@@ -109,9 +112,11 @@ ConnectionResult CConnectionFactory::connectPrivateAllowAutoProxy(
             LOG(SOCK_PROXY, DBG1) << "2 proxy detect failed";
         if (found.worked == 0 && std::ranges::none_of(destinationsOf(hosts), hasOthers))
             return std::move(found.connection);
-    } else if (isBetterWayWanted(hosts)) {
+    } else if (searches.isNetworkNew() && isProxyFromElsewhere(hosts)
+                   ? !findPrescribedWay(hosts)
+                   : searches.isLastOld() && !isLastProxyTrusted(hosts)) {
         LOG(SOCK_PROXY, DBG1) << "1 detecting proxy because nobody trusted has named the last one";
-        recordConnectionEvent(hosts, ProxySearch);
+        searches.begun();
         detectHere(hosts, timeoutSeconds, mayAsk);
     }
     RouteResults results = connect();
@@ -121,12 +126,13 @@ ConnectionResult CConnectionFactory::connectPrivateAllowAutoProxy(
     if (AThread::current().isStopRequested())
         return std::move(results.connection);
     if (isFirstTime) {
-        clearConnectionEvents(hosts);
+        searches.forget();
         return std::move(results.connection);
     }
-    if (!isSearchDue(hosts, results))
+    // A busy one has been reached, so there is a way.
+    if (results.connection.isBusy || !searches.isAnotherDue(isLastProxyDead(hosts, results)))
         return std::move(results.connection);
-    recordConnectionEvent(hosts, ProxySearch);
+    searches.begun();
     RouteResults found = detectHere(hosts, timeoutSeconds, mayAsk);
     if (found.worked > 0)
         return connect().connection;
@@ -134,44 +140,18 @@ ConnectionResult CConnectionFactory::connectPrivateAllowAutoProxy(
     return std::move(found.connection);
 }
 
-bool CConnectionFactory::isBetterWayWanted(const Hosts& hosts) {
-    const auto isRecent = [&](Event event) {
-        return clocks::isRecent(connectionEventTime(hosts, event), clocks::aDay);
+bool CConnectionFactory::isProxyFromElsewhere(const Hosts& hosts) {
+    const auto isFromElsewhere = [](const ProxyCandidate& route) {
+        return route.trust == net::Trust::Elsewhere;
     };
-    return !isRecent(ProxyDetect) && !isRecent(ProxySearch) &&
-           std::ranges::any_of(destinationsOf(hosts), [&](const HostPortPair& destination) {
-               const auto last = proxies().Get(destination, ProxyConfigDB::LastGood);
-               return !last.empty() && !m_known->isTrusted(last[0].proxy);
-           });
+    return std::ranges::any_of(proxies().buildCandidates(destinationsOf(hosts)), isFromElsewhere);
 }
 
-bool CConnectionFactory::isSearchDue(const Hosts& hosts, const RouteResults& results) {
-    constexpr int64_t aQuarter = 900, anHour = 3600;
-    const int64_t lastSearch = connectionEventTime(hosts, ProxySearch);
-    if (clocks::isRecent(lastSearch, aQuarter) || !isNetworkThere())
-        return false;
-    if (results.connection.isBusy)  // so there is a way
-        return false;
-    const int64_t last = connectionEventTime(hosts, ProxyDetect);
-    if (!clocks::isRecent(last, clocks::aDay)) {
-        LOG(SOCK_PROXY, DBG1) << "4 re-detecting proxy because it's been more than 24 hours ["
-                              << clocks::wallSeconds().value << " - " << last << "]";
-        return true;
-    }
-    if (!clocks::isRecent(connectionEventTime(hosts, ConnectFailure), anHour) &&
-        !clocks::isRecent(lastSearch, anHour)) {
-        LOG(SOCK_PROXY, DBG1) << "4 re-detecting proxy because there has been no way for an hour";
-        return true;
-    }
-    if (isLastProxyDead(hosts, results)) {
-        LOG(SOCK_PROXY, DBG1) << "4 re-detecting proxy because the last good one is dead";
-        return true;
-    }
-    if (m_store->getValue(networkKey, {}, connectionEventsSection(hosts)) ==
-        computeNetworkFingerprint())
-        return false;
-    LOG(SOCK_PROXY, DBG1) << "4 re-detecting proxy because this is another network";
-    return true;
+bool CConnectionFactory::isLastProxyTrusted(const Hosts& hosts) {
+    return std::ranges::all_of(destinationsOf(hosts), [&](const HostPortPair& destination) {
+        const auto last = proxies().Get(destination, ProxyConfigDB::LastGood);
+        return last.empty() || m_known->isTrusted(last[0].proxy);
+    });
 }
 
 bool CConnectionFactory::isLastProxyDead(const Hosts& hosts, const RouteResults& results) {
@@ -189,10 +169,12 @@ RouteResults CConnectionFactory::connectPrivate(const Hosts& hosts,
     const std::vector<HostPortPair> destinations = destinationsOf(hosts);
     const bool isPing = request.purpose == ApplianceConnectJob::Ping;
     ProxyConfigDB store = proxies();
-    GatheredRoutes gathered = isPing
-                                  ? searchRoutes(destinations, store)
-                                  : GatheredRoutes{.routes = store.buildCandidates(destinations)};
+    GatheredRoutes gathered{.routes = isPing ? provenRoutes(destinations, store)
+                                             : store.buildCandidates(destinations)};
+    if (isPing)
+        GetProxyConfig(destinations, gathered);
 
+    ProxySearches searches = searchesFor(hosts);
     RouteResults results;
     try {
         results = tryRoutes(gathered, destinations, request, store, wait);
@@ -208,10 +190,13 @@ RouteResults CConnectionFactory::connectPrivate(const Hosts& hosts,
             std::ranges::move(others, std::back_inserter(results.wantPassword));
         }
     } catch (...) {
-        recordConnectionEvent(hosts, ConnectFailure);
+        searches.failedToConnect();
         throw;
     }
-    recordConnectionEvent(hosts, results.worked > 0 ? ConnectSuccess : ConnectFailure);
+    if (results.worked > 0)
+        searches.connected();
+    else
+        searches.failedToConnect();
     if (destinations.empty())
         results.connection.trouble = "HOSTS has no host with a port";
     else if (results.connection.trouble.empty())
@@ -259,6 +244,19 @@ RouteResults CConnectionFactory::proxyDetectPrivate(const Hosts& hosts, const ho
     return connectPrivate(hosts, {ApplianceConnectJob::Ping}, wait, mayAsk);
 }
 
+// Users and neighbours aren't asked for theirs, as that takes seconds.
+bool CConnectionFactory::findPrescribedWay(const Hosts& hosts) {
+    const std::vector<HostPortPair> destinations = destinationsOf(hosts);
+    ProxyConfigDB store = proxies();
+    GatheredRoutes gathered{.routes = provenRoutes(destinations, store)};
+    GetMachineProxyConfig(destinations, gathered);
+    std::erase_if(gathered.routes, [](const ProxyCandidate& route) { return !route.isTrusted(); });
+    const auto found = tryRoutes(gathered, destinations, {ApplianceConnectJob::Ping}, store, {5s});
+    if (found.worked > 0)
+        searchesFor(hosts).found();
+    return found.worked > 0 || found.connection.isBusy;
+}
+
 std::optional<ManualProxyInfo> CConnectionFactory::manualProxyConfiguration() {
     TRACE(SOCK_PROXY, DBG1, "CConnectionFactory::manualProxyConfiguration");
     return firstOf(proxies().Get({}, ProxyConfigDB::GlobalManual));
@@ -270,11 +268,12 @@ std::optional<ManualProxyInfo> CConnectionFactory::getLastGoodProxy(
 }
 
 void CConnectionFactory::migrateDeployTimeProxyCredentials(const ManualProxyInfo& info) {
-    std::string password = info.password;
-    const auto credential = password.empty() ? nullptr
-                                             : net::makeProxyCredential(
-                                                   info.username, password.data(), password.size());
-    proxies().Add({}, ProxyConfigDB::GlobalManual, {info.proxy, credential});
+    proxies().Add({}, ProxyConfigDB::GlobalManual, {info.proxy, credentialOf(info)});
+}
+
+void CConnectionFactory::reserveProxyPassword(const ManualProxyInfo& info) {
+    if (const auto credential = credentialOf(info))
+        m_known->reserveCredential(info.proxy, credential);
 }
 
 bool CConnectionFactory::judgeConnection(const std::string& host, const std::string& peerAddress,
@@ -297,7 +296,7 @@ bool CConnectionFactory::judgeConnection(const std::string& host, const std::str
             if (failedBefore.contains(proxy))
                 continue;
             // Others than those that are known may lead there, too.
-            m_store->deleteValue(eventKeys[ProxyDetect], connectionEventsSection({host}));
+            searchesFor({host}).forget();
             isAnotherNext = true;
         }
     }
@@ -311,36 +310,4 @@ std::vector<HostPortPair> CConnectionFactory::destinationsOf(const Hosts& hosts)
             destinations.push_back(std::move(*destination));
     }
     return destinations;
-}
-
-std::string CConnectionFactory::connectionEventsSection(const Hosts& hosts) {
-    const std::set<std::string> sorted(hosts.begin(), hosts.end());
-    return "ConnectionEvents\\" + joinStrings({sorted.begin(), sorted.end()}, ";");
-}
-
-void CConnectionFactory::recordConnectionEvent(const Hosts& hosts, Event event) {
-    // The first failure counts: that is how long there has been no way.
-    if (event == ConnectSuccess)
-        m_store->deleteValue(eventKeys[ConnectFailure], connectionEventsSection(hosts));
-    const int64_t last = connectionEventTime(hosts, event);
-    if (event == ConnectFailure && last > 0)
-        return;
-    // An agent that its appliance refuses comes every few seconds, and shall spare the disk.
-    if (event == ConnectSuccess && clocks::isRecent(last, 3600))
-        return;
-    m_store->setValue(eventKeys[event], std::to_string(clocks::wallSeconds().value),
-                      connectionEventsSection(hosts));
-}
-
-int64_t CConnectionFactory::connectionEventTime(const Hosts& hosts, Event event) {
-    return stringToInt64(m_store->getValue(eventKeys[event], {}, connectionEventsSection(hosts)));
-}
-
-void CConnectionFactory::recordDetection(const Hosts& hosts) {
-    recordConnectionEvent(hosts, ProxyDetect);
-    m_store->setValue(networkKey, computeNetworkFingerprint(), connectionEventsSection(hosts));
-}
-
-void CConnectionFactory::clearConnectionEvents(const Hosts& hosts) {
-    m_store->deleteSection(connectionEventsSection(hosts));
 }

@@ -12,6 +12,7 @@
 #include "net/connection_result.h"
 #include "net/proxy_config_db.h"
 #include "net/proxy_gui.h"
+#include "net/proxy_searches.h"
 #include "platform/command_line_args.h"
 #include "runtime/signals.h"
 #include "socket/manual_proxy_info.h"
@@ -35,7 +36,8 @@ struct ConnectionSettings {
 //
 // How a connection comes about, by files:
 //
-//     connection_factory      when to look for proxies, and whom to ask for their passwords
+//     connection_factory      the order of it all, and whom to ask for the proxies' passwords
+//     proxy_searches          when to look for proxies
 //     proxy_detection         a search on request, if need be as the user at the console
 //     proxy_config_db         the routes known by now, and what each attempt teaches
 //     known_proxies           the proxies' passwords, and when not to show them
@@ -85,38 +87,26 @@ public:
     // The proxy that somebody has entered for all destinations.
     std::optional<ManualProxyInfo> manualProxyConfiguration();
     void migrateDeployTimeProxyCredentials(const ManualProxyInfo& info);
+    // Only the password, for when that proxy refuses the present one.
+    void reserveProxyPassword(const ManualProxyInfo& info);
     // Whether other programs may be sent through it, too, whatever they do there.
     bool isTrusted(const net::ProxyServer& proxy) { return m_known->isTrusted(proxy); }
     // How the last connection to the destination came about, which may be directly.
     std::optional<ManualProxyInfo> getLastGoodProxy(const net::HostPortPair& destination);
 
 private:
-    enum Event {
-        ProxyDetect,  // that has found a way
-        ProxySearch,  // after a failure to connect, whatever came of it
-        ConnectSuccess,
-        ConnectFailure,  // the first since a success
-    };
-
     // Those that can be read.
     static std::vector<net::HostPortPair> destinationsOf(const Hosts& hosts);
 
-    // When something last happened with these hosts, in seconds since 1970. 0: never.
-    static std::string connectionEventsSection(const Hosts& hosts);
-    void recordConnectionEvent(const Hosts& hosts, Event event);
-    int64_t connectionEventTime(const Hosts& hosts, Event event);
-    void clearConnectionEvents(const Hosts& hosts);
-    void recordDetection(const Hosts& hosts);
-
     // Connects, and looks for proxies before the first time, when it fails where they may be others
-    // by now, and once a day while the one in use isn't trusted.
+    // by now, when only another network has named those that are known, and once a day while the
+    // one in use isn't trusted.
     ConnectionResult connectPrivateAllowAutoProxy(const Hosts& hosts,
                                                   const ApplianceConnectJob::Request& request,
                                                   int timeoutSeconds, bool mayAsk);
-    // Whether the last good proxy isn't trusted, or an earlier version hasn't noted who has named
-    // it.
-    bool isBetterWayWanted(const Hosts& hosts);
-    bool isSearchDue(const Hosts& hosts, const RouteResults& results);
+    // Whether only another network has named some that are known.
+    bool isProxyFromElsewhere(const Hosts& hosts);
+    bool isLastProxyTrusted(const Hosts& hosts);
     // Whether the proxy that was good last can't even be reached.
     bool isLastProxyDead(const Hosts& hosts, const RouteResults& results);
     RouteResults connectPrivate(const Hosts& hosts, const ApplianceConnectJob::Request& request,
@@ -128,11 +118,14 @@ private:
     // Detection in this process. What has worked may also be a proxy that is prescribed.
     RouteResults detectHere(const Hosts& hosts, int timeoutSeconds, bool mayAsk);
     RouteResults proxyDetectPrivate(const Hosts& hosts, const host::Wait& wait, bool mayAsk);
+    // A quick one, which knows only the ways that the machine's settings and its network name.
+    bool findPrescribedWay(const Hosts& hosts);
     // The same in a process of the user at the console.
     bool proxyDetectAsConsoleUser(const Hosts& hosts, int timeoutSeconds);
     // Enters the proxy that the machine's administrator prescribes. False: there is none.
     bool checkProxyOverride();
 
+    ProxySearches searchesFor(const Hosts& hosts) { return {*m_store, hosts}; }
     ProxyConfigDB proxies() { return {*m_store, m_protectionLevel, m_known}; }
 
     const std::string m_name;

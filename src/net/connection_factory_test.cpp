@@ -435,68 +435,72 @@ TEST_F(Factory, asksNobodyAndSearchesNothingWhenItIsToStop) {
 
 TEST_F(Factory, looksForProxiesWhereTheyMayBeOthers) {
     m_factory.setAllowAutoProxy(true);
-    const auto moveTo = [&](const std::string& address) {
-        m_machine.set({{"interfaces", {{{"name", "eth0"}, {"addresses", {address}}}}}});
-    };
-    moveTo("10.0.0.5/24");
+    m_machine.set({{"interfaces", {{{"name", "eth0"}, {"addresses", {"10.0.0.5/24"}}}}}});
     const std::string section = "Proxy\\ConnectionEvents\\a.invalid:1;b.invalid:1";
-    const auto connect = [&] {
-        EXPECT_FALSE(
-            m_factory.connectHTTP({"b.invalid:1", "a.invalid:1", "b.invalid:1"}, true, 100));
-    };
     // Whether one more search is recorded.
     const auto searches = [&](const char* event) {
         const std::string before = m_store.getValue(event, "0", section);
-        connect();
+        EXPECT_FALSE(
+            m_factory.connectHTTP({"b.invalid:1", "a.invalid:1", "b.invalid:1"}, true, 100));
         return m_store.getValue(event, "0", section) != before;
     };
     // So that the next time is the first again.
     EXPECT_FALSE(searches("proxyDetect"));
+    m_store.setValue("proxyDetect", "1", section);
+    EXPECT_TRUE(searches("proxySearch"));
+    EXPECT_FALSE(searches("proxySearch"));
 
     // With a proxy that is prescribed there is nothing to search.
     CRegistryConfigDB prescribed(host::Hive::LocalMachine, "Software\\Kestrim\\proxy",
                                  CRegistryConfigDB::Writable);
     prescribed.setValue("host", "127.0.0.1");
     prescribed.setValue("port", "1");
-    EXPECT_FALSE(searches("proxyDetect"));
+    host::shiftClocks(901s, 0s);
+    EXPECT_TRUE(searches("proxyDetect"));
+}
 
-    const int64_t now = clocks::wallSeconds();
+// A laptop that comes from a café or an office, whose scripts name a proxy, to a home without one.
+TEST_F(Factory, usesANetworksProxyOnlyWhereItIsNamed) {
+    m_factory.setAllowAutoProxy(true);
+    const OpenProxy proxy(m_appliance.port());
+    peers::Server scripts([&](CTCPSocket& client) {
+        peers::readHead(client);
+        peers::send(client, "HTTP/1.1 200 OK\r\n\r\nfunction FindProxyForURL() { return 'PROXY " +
+                                proxy.address() + "'; }");
+    });
+    std::atomic<bool> isDirectWayFree;
+    peers::Server direct([&](CTCPSocket& client) {
+        if (isDirectWayFree)
+            peers::relay(client, m_appliance.port());
+    });
+    m_site.set("HOSTS", "localhost:" + std::to_string(direct.port()));
+
     const struct {
-        int64_t last;
-        bool isRepeated;
-    } cases[] = {{now - 86400, true}, {now - 86000, false}, {now + 1000000, true}};
-    for (const auto& test : cases) {
-        m_store.setValue("proxyDetect", std::to_string(test.last), section);
-        m_store.deleteValue("proxySearch", section);
-        EXPECT_EQ(searches("proxyDetect"), test.isRepeated) << now - test.last;
+        std::string address;
+        bool hasScript, isDirectWayFree, isProxyUsed, isProxyForJobs;
+    } places[] = {
+        {"10.1.0.5", true, false, true, true},    // the café
+        {"10.2.0.5", false, true, false, false},  // home
+        {"10.2.0.6", false, false, true, false},  // home, and nothing else leads out
+        {"10.1.0.7", true, false, true, true},    // the café again, with another lease
+        {"10.1.0.7", false, false, true, true},   // its script can't be had for the moment
+    };
+    for (const auto& place : places) {
+        m_machine.set(
+            {{"elevated", true},
+             {"interfaces", {{{"name", "eth0"}, {"addresses", {place.address + "/24"}}}}}});
+        const std::string script =
+            place.hasScript ? "http://127.0.0.1:" + std::to_string(scripts.port()) : "";
+        m_machine.system("/run/NetworkManager/devices/2",
+                         "dhcp4.ip_address=" + place.address + "\ndhcp4.wpad=" + script + "\n");
+        isDirectWayFree = place.isDirectWayFree;
+        EXPECT_TRUE(m_factory.connectApp(protocol, {.timeout = 100}).socket) << place.address;
+        const ProxyServer last = m_factory.getLastGoodProxy()->proxy;
+        EXPECT_EQ(last.scheme == ProxyServer::Http, place.isProxyUsed) << place.address;
+        EXPECT_EQ(last.scheme == ProxyServer::Http && m_factory.isTrusted(last),
+                  place.isProxyForJobs)
+            << place.address;
     }
-
-    // Not again within a quarter of an hour, nor where there is no network.
-    moveTo("10.1.0.5/24");
-    EXPECT_FALSE(searches("proxySearch"));
-    host::shiftClocks(901s, 0s);
-    moveTo("fe80::1/64");
-    EXPECT_FALSE(searches("proxySearch"));
-    moveTo("10.1.0.5/24");
-    EXPECT_TRUE(searches("proxySearch"));
-    host::shiftClocks(901s, 0s);
-    EXPECT_FALSE(searches("proxySearch"));
-
-    // But each hour when nothing helps, also where the clock was ahead at the last success.
-    m_store.setValue("connectSuccess", std::to_string(now + 1000000), section);
-    host::shiftClocks(1h, 0s);
-    EXPECT_TRUE(searches("proxySearch"));
-    host::shiftClocks(59min, 0s);
-    EXPECT_FALSE(searches("proxySearch"));
-    host::shiftClocks(1min, 0s);
-    EXPECT_TRUE(searches("proxySearch"));
-
-    // One that finds no way doesn't count.
-    prescribed.deleteValue("host");
-    moveTo("10.2.0.5/24");
-    EXPECT_FALSE(searches("proxyDetect"));
-    host::shiftClocks(901s, 0s);
-    EXPECT_TRUE(searches("proxySearch"));
 }
 
 TEST_F(Factory, keepsADeploymentsProxy) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "log/log.h"
+#include "net/present_network.h"
 #include "runtime/clocks.h"
 #include "security/secure_text.h"
 #include "security/username_password_credential.h"
@@ -22,10 +23,15 @@ using clocks::aDay;
 // passwords, so what they have stored as "hidden" means nothing.
 constexpr const char* hiddenKey = "hides";
 constexpr const char* clearKey = "clear";
-constexpr const char* trustedKey = "trusted";
+constexpr const char* trustedKey = "trustedIn";
+constexpr const char* everywhere = "everywhere";
 
 std::string sectionOfOther(const std::string& proxy) {
     return joinSections(proxy, "Other");
+}
+
+std::string sectionOfReserve(const std::string& proxy) {
+    return joinSections(proxy, "Reserve");
 }
 
 bool isSame(const std::shared_ptr<ICredential>& a, const std::shared_ptr<ICredential>& b) {
@@ -84,15 +90,24 @@ bool writeProxyCredential(AConfigDB& store, const std::string& section,
     return false;
 }
 
-bool KnownProxies::isTrusted(const ProxyServer& proxy) {
+Trust KnownProxies::trustIn(const ProxyServer& proxy) {
+    if (proxy.scheme == ProxyServer::Direct)
+        return Trust::Always;
     const std::lock_guard lock(m_mutex);
-    return proxy.scheme == ProxyServer::Direct || at(proxy).isTrusted;
+    const std::string& place = at(proxy).trustedIn;
+    if (place.empty())
+        return Trust::None;
+    if (place == everywhere)
+        return Trust::Always;
+    return isPresentNetwork(place) ? Trust::Here : Trust::Elsewhere;
 }
 
-void KnownProxies::setTrusted(const ProxyServer& proxy) {
+void KnownProxies::trust(const ProxyServer& proxy, Trust trust) {
+    if (trust < Trust::Here || trust <= trustIn(proxy))
+        return;
     const std::lock_guard lock(m_mutex);
-    if (proxy.scheme != ProxyServer::Direct && !std::exchange(at(proxy).isTrusted, true))
-        write(proxy);
+    at(proxy).trustedIn = trust == Trust::Always ? everywhere : presentNetwork();
+    write(proxy);
 }
 
 std::shared_ptr<ICredential> KnownProxies::credential(const ProxyServer& proxy) {
@@ -148,6 +163,10 @@ void KnownProxies::endLogon(const ProxyServer& proxy,
     if (!record.isRight) {
         record.refusals += refusals;
         record.refused = clocks::wallSeconds();
+        if (record.reserve && !record.isOtherNew) {
+            record.other = std::exchange(record.reserve, nullptr);
+            record.isOtherNew = true;
+        }
         if (record.other)
             takeOther(record);
         return write(proxy);
@@ -212,6 +231,18 @@ void KnownProxies::offerCredential(const ProxyServer& proxy,
         setCredential(proxy, credential);
 }
 
+void KnownProxies::reserveCredential(const ProxyServer& proxy,
+                                     const std::shared_ptr<ICredential>& credential) {
+    offerCredential(proxy, credential);
+    const std::lock_guard lock(m_mutex);
+    Record& record = at(proxy);
+    if (isSame(record.credential, credential))
+        return;
+    record.reserve = credential;
+    record.isStored = false;
+    write(proxy);
+}
+
 KnownProxies::Record& KnownProxies::at(const ProxyServer& proxy) {
     const std::string name = sectionOf(proxy);
     // What is stored can be read again.
@@ -227,8 +258,11 @@ KnownProxies::Record& KnownProxies::at(const ProxyServer& proxy) {
         record.refused = stringToInt64(m_store->getValue("refused", {}, name));
         record.hidden = stringToInt64(m_store->getValue(hiddenKey, {}, name));
         record.isClear = m_store->getInt(clearKey, 0, name) != 0;
-        record.isTrusted = m_store->getInt(trustedKey, 0, name) != 0;
+        // Earlier versions don't say where.
+        const bool isTrusted = m_store->getInt("trusted", 0, name) != 0;
+        record.trustedIn = m_store->getValue(trustedKey, isTrusted ? "unknown" : "", name);
         record.other = readProxyCredential(*m_store, sectionOfOther(name), m_protectionLevel);
+        record.reserve = readProxyCredential(*m_store, sectionOfReserve(name), m_protectionLevel);
         record.credential = readProxyCredential(*m_store, name, m_protectionLevel);
         record.isRead = true;
     } catch (const std::exception& error) {
@@ -248,11 +282,13 @@ void KnownProxies::write(const ProxyServer& proxy) try {
     m_store->setValue("refused", std::to_string(record.refused), name);
     m_store->setValue(hiddenKey, std::to_string(record.hidden), name);
     m_store->setInt(clearKey, record.isClear, name);
-    m_store->setInt(trustedKey, record.isTrusted, name);
+    m_store->setValue(trustedKey, record.trustedIn, name);
     if (!record.isStored)
         record.isStored =
             writeProxyCredential(*m_store, name, record.credential, m_protectionLevel) &&
-            writeProxyCredential(*m_store, sectionOfOther(name), record.other, m_protectionLevel);
+            writeProxyCredential(*m_store, sectionOfOther(name), record.other, m_protectionLevel) &&
+            writeProxyCredential(*m_store, sectionOfReserve(name), record.reserve,
+                                 m_protectionLevel);
 } catch (const std::exception& error) {
     LOG(SOCK_PROXY, ERROR) << "can't store what is known of " << proxy.ToURI() << " -- "
                            << error.what();
@@ -265,7 +301,7 @@ void KnownProxies::makeRoom() {
         return;
     const auto worst = std::ranges::min_element(names, {}, [this](const std::string& name) {
         return std::pair(m_store->getStored("ProxyPass", name).has_value(),
-                         m_store->getInt(trustedKey, 0, name));
+                         !m_store->getValue(trustedKey, {}, name).empty());
     });
     m_store->deleteSection(*worst);
 }

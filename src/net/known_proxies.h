@@ -13,6 +13,15 @@
 
 namespace net {
 
+// Who has named a proxy, the last the best. What only the first two have named counts where nothing
+// else leads to the destination, and carries nothing but what can't be forged on the way.
+enum class Trust {
+    None,       // any user has entered it, or any neighbour announced it
+    Elsewhere,  // the script of a network in which this machine isn't any more
+    Here,       // that of the present network
+    Always,     // somebody who answers for this machine
+};
+
 // What is remembered of each proxy, whichever host lies behind it: its password, whether it has
 // refused that one, and how it lets us log on.
 //
@@ -23,10 +32,10 @@ public:
     KnownProxies(std::unique_ptr<AConfigDB> store, char protectionLevel)
         : m_store(std::move(store)), m_protectionLevel(protectionLevel) {}
 
-    // Whether somebody has named it who answers for this machine or its network: see
-    // ProxyCandidate.
-    bool isTrusted(const ProxyServer& proxy);
-    void setTrusted(const ProxyServer& proxy);
+    Trust trustIn(const ProxyServer& proxy);
+    bool isTrusted(const ProxyServer& proxy) { return trustIn(proxy) >= Trust::Here; }
+    // One more has named it.
+    void trust(const ProxyServer& proxy, Trust trust);
 
     std::shared_ptr<ICredential> credential(const ProxyServer& proxy);
     // The same user and password again don't count as new. The last one before is kept until the
@@ -52,19 +61,23 @@ public:
     void copyFactsTo(KnownProxies& other);
     // Takes a password from somebody who may be wrong: only where there is none, or a refused one.
     void offerCredential(const ProxyServer& proxy, const std::shared_ptr<ICredential>& credential);
+    // The same from somebody who may also be ahead of his time: it is kept until it is wanted.
+    void reserveCredential(const ProxyServer& proxy,
+                           const std::shared_ptr<ICredential>& credential);
 
 private:
     struct Record {
         std::shared_ptr<ICredential> credential;
         std::shared_ptr<ICredential> other;  // that may be the right one
-        int refusals = 0;                    // since one was last accepted
+        std::shared_ptr<ICredential> reserve;
+        int refusals = 0;  // since one was last accepted
         int64_t refused = 0;
         int64_t hidden = 0;    // when it last let us log on without showing the password, or had to
         bool isClear = false;  // the last logon that worked showed it
-        bool isTrusted = false;
+        std::string trustedIn;  // a network, or everywhere
 
         bool isRead = false;
-        bool isStored = true;     // both credentials
+        bool isStored = true;     // all credentials
         bool isRight = false;     // the credential, as far as this process has seen
         bool isOtherNew = false;  // not refused yet
         bool isOnTrial = false;   // a thread is logging on with it

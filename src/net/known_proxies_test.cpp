@@ -5,6 +5,8 @@
 #include "config/ini_file_config_db.h"
 #include "host/clock.h"
 #include "host/testing.h"
+#include "security/secure_text.h"
+#include "security/username_password_credential.h"
 
 using namespace std::chrono_literals;
 using net::KnownProxies;
@@ -67,6 +69,27 @@ TEST_F(KnownProxiesTest, tellsAnotherProcessNoPasswordAndTakesOneOnlyForWantOfIt
     restarted.offerCredential(m_proxy, theirs);
     EXPECT_EQ(restarted.credential(m_proxy), theirs);
     EXPECT_TRUE(open().beginLogon(m_proxy));
+}
+
+TEST_F(KnownProxiesTest, showsAReservedPasswordOnceThePresentOneIsRefused) {
+    open().setCredential(m_proxy, user("present"));
+    open().reserveCredential(m_proxy, user("new"));
+    KnownProxies known = open();
+    const auto logOn = [&](Outcome outcome) {
+        const auto shown = known.beginLogon(m_proxy);
+        known.endLogon(m_proxy, shown, outcome);
+        const auto credential = toUsernamePasswordCredential(shown);
+        return credential ? secureWideToUtf8(credential->getPassword()).data() : std::string();
+    };
+    EXPECT_EQ(logOn(Outcome::Accepted), "present");
+    EXPECT_EQ(logOn(Outcome::Refused), "present");
+    EXPECT_EQ(logOn(Outcome::Accepted), "new");
+
+    // One that is refused has been waiting for it.
+    EXPECT_EQ(logOn(Outcome::Refused), "new");
+    EXPECT_EQ(logOn(Outcome::Unknown), "");
+    known.reserveCredential(m_proxy, user("newer"));
+    EXPECT_EQ(logOn(Outcome::Accepted), "newer");
 }
 
 TEST_F(KnownProxiesTest, forgetsThoseWithoutAPasswordFirst) {

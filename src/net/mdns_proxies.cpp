@@ -14,7 +14,7 @@ using mdns::QueryResult;
 constexpr size_t mostServices = 2;
 
 ProxyConfig configOf(const QueryResult& answer) {
-    ProxyConfig config{.isTrusted = false};  // anybody may announce one
+    ProxyConfig config{.trust = Trust::None};  // anybody may announce one
     const uint16_t port = answer.srv.port;
     if (!answer.ipv4Address.empty())
         config.proxies = SchemeProxies::parse("http=http://" + answer.ipv4Address +

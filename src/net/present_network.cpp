@@ -1,6 +1,7 @@
 #include "net/present_network.h"
 
 #include <algorithm>
+#include <functional>
 
 #include "crypto/hash.h"
 #include "host/network.h"
@@ -8,24 +9,55 @@
 #include "socket/local_network.h"
 #include "text/escaped_text.h"
 
-std::string computeNetworkFingerprint() {
-    const auto adapters = host::interfaces();
-    const auto isInternal = [&](const std::string& name) {
-        return adapters && std::ranges::any_of(*adapters, [&](const host::Interface& adapter) {
-                   return adapter.internal && adapter.name == name;
-               });
-    };
+namespace {
+
+using Adapters = std::vector<host::Interface>;
+
+// Of those adapters, in order.
+std::vector<std::string> ownAddresses(const Adapters& adapters) {
     std::vector<std::string> addresses;
     for (const net::NetworkInterface& each :
          net::getNetworkInterfaces().value_or(std::vector<net::NetworkInterface>())) {
-        if (!isInternal(each.name))
+        if (std::ranges::count(adapters, each.name, &host::Interface::name) > 0)
             addresses.push_back(net::addressBytesToString(each.ipAddress));
     }
     std::ranges::sort(addresses);
-    const std::string text = escapedVectorToText(addresses);
+    return addresses;
+}
+
+Adapters outwardAdapters() {
+    auto adapters = host::interfaces();
+    if (!adapters)
+        return {};
+    std::erase_if(*adapters, [](const host::Interface& adapter) { return adapter.internal; });
+    return *std::move(adapters);
+}
+
+// Tunnels and the networks of virtual machines keep their addresses wherever the machine goes.
+std::vector<std::string> addressesHere() {
+    Adapters adapters = outwardAdapters();
+    const auto leadsOn = [](const host::Interface& adapter) { return !adapter.gateways.empty(); };
+    if (std::ranges::any_of(adapters, leadsOn))
+        std::erase_if(adapters, std::not_fn(leadsOn));
+    return ownAddresses(adapters);
+}
+
+}  // namespace
+
+std::string computeNetworkFingerprint() {
+    const std::string text = escapedVectorToText(ownAddresses(outwardAdapters()));
     LOG(HARLEN_CLIENT, DBG2) << "Current NICs are [" << text << "]";
     using crypto::hash::Algorithm;
     return crypto::hash::engine().digest(Algorithm::MD5, text.data(), text.size()).toHex();
+}
+
+std::string presentNetwork() {
+    return escapedVectorToText(addressesHere());
+}
+
+bool isPresentNetwork(const std::string& network) {
+    const std::vector<std::string> before = escapedTextToVector(network), now = addressesHere();
+    return std::ranges::find_first_of(before, now) != before.end();
 }
 
 bool isNetworkThere() {

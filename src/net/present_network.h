@@ -8,5 +8,10 @@
 // Changes when the machine gets other addresses, in whatever order the system lists them.
 std::string computeNetworkFingerprint();
 
+// What the machine recognizes the present network by later, as a text: its own addresses there.
+std::string presentNetwork();
+// Whether it hasn't left that network, whatever others it has joined since, by a cable or a VPN.
+bool isPresentNetwork(const std::string& network);
+
 // Whether there is any network at all.
 bool isNetworkThere();

@@ -24,6 +24,25 @@ TEST(PresentNetwork, isKnownByItsAddressesAlone) {
     EXPECT_NE(fingerprint({"10.0.0.5"}), first);
 }
 
+TEST(PresentNetwork, isTheSameUntilTheMachineLeavesIt) {
+    host::TestHost machine;
+    const json tunnel = {{"name", "tun0"}, {"addresses", {"10.8.0.2/24"}}};
+    const auto adapter = [](const char* name, const char* address) {
+        return json{{"name", name}, {"addresses", {address}}, {"gateway", "10.0.0.1"}};
+    };
+    machine.set({{"interfaces", {adapter("wlan0", "10.0.0.5/24"), tunnel}}});
+    const std::string network = presentNetwork();
+    const std::pair<json, bool> cases[] = {
+        {{adapter("eth0", "10.1.0.7/24"), adapter("wlan0", "10.0.0.5/24")}, true},
+        {{adapter("wlan0", "10.0.0.6/24"), tunnel}, false},
+        {json::array(), false},
+    };
+    for (const auto& [interfaces, isSame] : cases) {
+        machine.set({{"interfaces", interfaces}});
+        EXPECT_EQ(isPresentNetwork(network), isSame) << interfaces;
+    }
+}
+
 TEST(PresentNetwork, isThereWhenAnAddressLeadsSomewhere) {
     host::TestHost machine;
     for (const auto& [address, isThere] :

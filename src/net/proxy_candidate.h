@@ -12,10 +12,9 @@ struct ProxyCandidate {
     net::ProxyServer proxy;
     net::HostPortPair destination;
     std::shared_ptr<net::KnownProxies> known = {};  // for logging on; set when it is tried
-    // It is direct, or somebody has named the proxy who answers for this machine or its network.
-    // One that any user has entered or any neighbour has announced counts only where the others
-    // don't lead to the destination, and carries nothing but what can't be forged on the way.
-    bool isTrusted = false;
+    net::Trust trust = net::Trust::None;
+
+    bool isTrusted() const { return trust >= net::Trust::Here; }
 
     // For sets without repetition. Here host names differ in the case of their letters.
     bool operator<(const ProxyCandidate& other) const {

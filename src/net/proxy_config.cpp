@@ -59,6 +59,7 @@ ProxyConfig userProxies() {
         config.autoDetect = true;
         if (const auto url = detectPacUrl()) {
             config.pacUrl = *url;
+            config.trustInScript = Trust::Here;
             LOG(SOCK_PROXY, DBG1) << "WinHTTP autodeteted PAC URL " << withoutUser(*url);
         } else {
             LOG(SOCK_PROXY, ERROR) << "WinHTTP failed to autodetect PAC URL (" << url.code() << ")";
@@ -77,6 +78,7 @@ ProxyConfig userProxies() {
         LOG(SOCK_PROXY, DBG1) << "WinHTTP auto configure URL detected: "
                               << withoutUser(settings->pacUrl);
         config.pacUrl = settings->pacUrl;
+        config.trustInScript = Trust::Always;
     }
     return config;
 }

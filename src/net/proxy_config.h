@@ -4,7 +4,7 @@
 #include <string_view>
 #include <vector>
 
-#include "socket/proxy_server.h"
+#include "net/known_proxies.h"
 
 namespace net {
 
@@ -29,7 +29,7 @@ struct ProxyConfig {
     std::string bypassList = {};  // hosts to reach without these proxies, separated by ";"
     std::string pacUrl = {};
     bool isAdministrators = false;  // of this machine, so that the script may ask who we are
-    bool isTrusted = true;          // see ProxyCandidate
+    Trust trust = Trust::Always, trustInScript = Trust::Always;
     SchemeProxies proxies = {};
 };
 

@@ -85,7 +85,7 @@ std::vector<ProxyConfigEntry> ProxyConfigDB::Get(const HostPortPair& destination
     }
     if (kind == GlobalManual || kind == HostManual) {
         for (const ProxyConfigEntry& entry : entries)
-            m_known->setTrusted(entry.proxy);
+            m_known->trust(entry.proxy, net::Trust::Always);
     }
     return entries;
 }
@@ -148,7 +148,7 @@ std::vector<ProxyCandidate> ProxyConfigDB::buildCandidates(
     const auto addKind = [&](EntryKind kind) {
         for (const HostPortPair& destination : destinations) {
             for (const ProxyConfigEntry& entry : Get(destination, kind))
-                add({entry.proxy, destination, {}, m_known->isTrusted(entry.proxy)});
+                add({entry.proxy, destination, {}, m_known->trustIn(entry.proxy)});
         }
     };
     addKind(GlobalManual);
@@ -157,7 +157,7 @@ std::vector<ProxyCandidate> ProxyConfigDB::buildCandidates(
     // Before proxies that a network may have named which the machine has left since.
     const ProxyServer direct{ProxyServer::Direct, {}};
     for (const HostPortPair& destination : destinations)
-        add({direct, destination, {}, true});
+        add({direct, destination, {}, net::Trust::Always});
     addKind(Detected);
     std::ranges::stable_partition(routes, &ProxyCandidate::isTrusted);
     return routes;
@@ -213,8 +213,8 @@ void ProxyConfigDB::copyEntriesFrom(AConfigDB& other, const std::vector<HostPort
 void ProxyConfigDB::recordResult(const ProxyCandidate& route, int result) {
     const std::lock_guard lock(storeMutex());
     const ProxyConfigEntry entry{route.proxy, nullptr};
-    if (route.isTrusted && (result == net::Connected || result == net::AuthRequired))
-        m_known->setTrusted(route.proxy);
+    if (result == net::Connected || result == net::AuthRequired || result == net::SlowDown)
+        m_known->trust(route.proxy, route.trust);
     if (result == net::Connected)
         Add(route.destination, LastGood, entry);
     const auto isKnown = [&] {

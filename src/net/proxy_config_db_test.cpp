@@ -152,7 +152,7 @@ TEST_F(ProxyStore, ordersTheRoutes) {
     EXPECT_THAT(routes({m_host, other}),
                 ElementsAre("a: PROXY all:1", "b: PROXY all:1", "a: PROXY host:1", "a: DIRECT",
                             "b: DIRECT", "a: PROXY detected:1", "a: PROXY earlier:1"));
-    open().known()->setTrusted(ProxyServer::FromString("detected:1"));
+    open().known()->trust(ProxyServer::FromString("detected:1"), net::Trust::Here);
     EXPECT_THAT(routes({m_host}),
                 ElementsAre("a: PROXY all:1", "a: PROXY host:1", "a: PROXY detected:1", "a: DIRECT",
                             "a: PROXY earlier:1"));

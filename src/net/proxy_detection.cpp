@@ -104,13 +104,14 @@ RouteResults CConnectionFactory::detectHere(const Hosts& hosts, int timeoutSecon
     else
         results = proxyDetectPrivate(hosts, {std::chrono::seconds(timeoutSeconds)}, mayAsk);
     if (results.worked > 0)
-        recordDetection(hosts);
+        searchesFor(hosts).found();
     return results;
 }
 
 bool CConnectionFactory::proxyDetectAsConsoleUser(const Hosts& hosts, int timeoutSeconds) {
+    ProxySearches searches = searchesFor(hosts);
     if (checkProxyOverride()) {
-        recordDetection(hosts);
+        searches.found();
         return true;
     }
     if (m_protectionLevel == 'p' || m_protectionLevel == 'u') {
@@ -130,7 +131,7 @@ bool CConnectionFactory::proxyDetectAsConsoleUser(const Hosts& hosts, int timeou
     const std::vector<ProxyConfigEntry> manual = store.Get({}, ProxyConfigDB::GlobalManual);
     for (const ProxyConfigEntry& entry : manual) {
         for (const HostPortPair& destination : destinations)
-            own.routes.push_back({entry.proxy, destination, {}, true});
+            own.routes.push_back({entry.proxy, destination, {}, net::Trust::Always});
     }
     GetMachineProxyConfig(destinations, own);
     std::erase_if(own.routes, [](const ProxyCandidate& route) {
@@ -140,8 +141,8 @@ bool CConnectionFactory::proxyDetectAsConsoleUser(const Hosts& hosts, int timeou
     const RouteResults results =
         tryRoutes(own, destinations, {ApplianceConnectJob::Ping}, store, half);
     if (results.worked > 0) {
-        recordConnectionEvent(hosts, ConnectSuccess);
-        recordDetection(hosts);
+        searches.connected();
+        searches.found();
         return true;
     }
 
@@ -177,8 +178,8 @@ bool CConnectionFactory::proxyDetectAsConsoleUser(const Hosts& hosts, int timeou
     if (result != "1") {
         LOG(SOCK_PROXY, WARNING) << "timeout while waiting on console user process to detect proxy";
     } else {
-        recordConnectionEvent(hosts, ConnectSuccess);
-        recordDetection(hosts);
+        searches.connected();
+        searches.found();
     }
     LOG(NONE, DBG3) << "Merging proxy detect results from temp file";
     store.copyEntriesFrom(*found, destinations, mostPings);

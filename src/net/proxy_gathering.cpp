@@ -16,6 +16,7 @@
 
 using net::HostPortPair;
 using net::ProxyServer;
+using net::Trust;
 
 namespace {
 
@@ -78,7 +79,7 @@ struct ScriptRun {
         constexpr std::chrono::seconds patience(20);  // to fetch one, with all redirections
         net::ProxyResolver resolver(abort);
         size_t left = mostScriptRoutes, waiting = scripts.size();
-        for (const auto& [url, mayLogOn, isTrusted] : scripts) {
+        for (const auto& [url, mayLogOn, trust] : scripts) {
             const SocketWatch watch({patience, &abort});
             const size_t own = std::max(left / waiting--, leastShare);
             share = own;
@@ -87,8 +88,8 @@ struct ScriptRun {
             // One that can't tell a destination's proxies isn't asked for the others.
             std::ranges::all_of(destinations, [&](const HostPortPair& destination) {
                 LOG(SOCK_PROXY, DBG1) << "Looking up proxies for " << destination.ToString();
-                return ask(resolver, url, {{}, destination, {}, isTrusted}, "https") &&
-                       ask(resolver, url, {{}, destination, {}, isTrusted}, "http");
+                return ask(resolver, url, {{}, destination, {}, trust}, "https") &&
+                       ask(resolver, url, {{}, destination, {}, trust}, "http");
             });
             left -= std::min(left, own - share);
         }
@@ -107,7 +108,7 @@ struct ScriptRun {
         for (const ProxyServer& proxy : *proxies) {
             route.proxy = proxy;
             const auto old = known.find(route);
-            if (old != known.end() && (old->isTrusted || !route.isTrusted))
+            if (old != known.end() && (old->isTrusted() || !route.isTrusted()))
                 continue;
             if (share == 0) {
                 LOG(SOCK_PROXY, WARNING) << "Ignoring further proxies of that script";
@@ -131,8 +132,8 @@ struct ScriptRun {
 
 void addRoutes(const std::vector<net::ProxyConfig>& configs,
                const std::vector<HostPortPair>& destinations, GatheredRoutes& gathered) {
-    std::vector<std::pair<ProxyServer, bool>> proxies;  // and whether they are trusted
-    std::map<std::string, std::string> bypassLists;     // by the proxy's URI
+    std::vector<std::pair<ProxyServer, Trust>> proxies;
+    std::map<std::string, std::string> bypassLists;  // by the proxy's URI
     for (const net::ProxyConfig& config : configs) {
         if (config.autoDetect) {
             LOG(SOCK_PROXY, DBG3) << "Found auto-configure proxy";
@@ -144,32 +145,32 @@ void addRoutes(const std::vector<net::ProxyConfig>& configs,
                 std::ranges::find(gathered.pacUrls, config.pacUrl, &ProxyScript::url);
             if (known == gathered.pacUrls.end())
                 gathered.pacUrls.push_back(
-                    {config.pacUrl, config.isAdministrators, config.isTrusted});
+                    {config.pacUrl, config.isAdministrators, config.trustInScript});
             else {
                 known->mayLogOn |= config.isAdministrators;
-                known->isTrusted |= config.isTrusted;
+                known->trust = std::max(known->trust, config.trustInScript);
             }
         }
         const net::SchemeProxies& own = config.proxies;
         for (const ProxyServer& proxy : {own.single, own.http, own.https, own.ftp, own.socks}) {
             if (proxy.scheme == ProxyServer::Invalid)
                 continue;
-            proxies.emplace_back(proxy, config.isTrusted);
+            proxies.emplace_back(proxy, config.trust);
             if (!config.bypassList.empty())
                 bypassLists[proxy.ToURI()] = config.bypassList;
         }
     }
-    proxies.push_back({{ProxyServer::Direct, {}}, true});
+    proxies.push_back({{ProxyServer::Direct, {}}, Trust::Always});
 
     for (const HostPortPair& destination : destinations) {
-        for (const auto& [proxy, isTrusted] : proxies) {
+        for (const auto& [proxy, trust] : proxies) {
             const auto bypassList = bypassLists.find(proxy.ToURI());
             if (bypassList != bypassLists.end() && isBypassed(bypassList->second, destination)) {
                 LOG(SOCK_PROXY, DBG2) << "Bypassing proxy server [" << proxy.ToURI()
                                       << "] for host [" << destination.ToString() << "]";
                 continue;
             }
-            gathered.routes.push_back({proxy, destination, {}, isTrusted});
+            gathered.routes.push_back({proxy, destination, {}, trust});
         }
     }
     std::ranges::stable_partition(gathered.routes, &ProxyCandidate::isTrusted);
@@ -198,10 +199,11 @@ void resolveProxyScripts(const std::vector<HostPortPair>& destinations,
     run->known = {gathered.routes.begin(), gathered.routes.end()};
     // That of the network, unless an administrator has named another. What some user has entered
     // must not keep the machine from it.
-    if (gathered.autoDetect && std::ranges::none_of(run->scripts, &ProxyScript::isTrusted)) {
-        run->scripts.insert(run->scripts.begin(), ProxyScript());
+    const auto isTrusted = [](const ProxyScript& script) { return script.trust != Trust::None; };
+    if (gathered.autoDetect && std::ranges::none_of(run->scripts, isTrusted)) {
+        run->scripts.insert(run->scripts.begin(), {"", false, Trust::Here});
         // Any neighbour may answer to a name without a domain.
-        run->scripts.push_back({"http://wpad/wpad.dat", false, false});
+        run->scripts.push_back({"http://wpad/wpad.dat", false, Trust::None});
     }
     if (run->scripts.empty())
         return;

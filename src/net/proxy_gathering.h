@@ -10,8 +10,8 @@
 // Where a script is that tells the proxies of an URL.
 struct ProxyScript {
     std::string url;
-    bool mayLogOn = false;  // see net::ProxyResolver
-    bool isTrusted = true;  // see ProxyCandidate, as are the proxies that it names
+    bool mayLogOn = false;                  // see net::ProxyResolver
+    net::Trust trust = net::Trust::Always;  // in the proxies that it names
 
     bool operator==(const ProxyScript&) const = default;
 };

@@ -10,6 +10,7 @@
 
 using namespace std::chrono_literals;
 using net::ProxyServer;
+using net::Trust;
 
 namespace {
 
@@ -37,7 +38,8 @@ protected:
     }
     Texts resolve(const Texts& paths, size_t enough = 100) const {
         GatheredRoutes gathered;
-        gathered.routes = {{ProxyServer::FromString("known:1"), {"a.example", 443}, nullptr, true}};
+        gathered.routes = {
+            {ProxyServer::FromString("known:1"), {"a.example", 443}, nullptr, Trust::Always}};
         for (const std::string& path : paths)
             gathered.pacUrls.push_back({urlOf(path)});
         return run(gathered, enough);
@@ -152,7 +154,7 @@ TEST_F(Gathering, asksTheNetworkWhateverUsersHaveEntered) {
     m_machine.set({{"interfaces", {{{"name", "eth0"}, {"addresses", {"10.0.0.5/24"}}}}}});
     m_machine.system("/run/NetworkManager/devices/2",
                      "[dhcp4]\ndhcp4.ip_address=10.0.0.5\ndhcp4.wpad=" + urlOf("half") + "\n");
-    GatheredRoutes gathered{.pacUrls = {{urlOf("direct"), false, false}}, .autoDetect = true};
+    GatheredRoutes gathered{.pacUrls = {{urlOf("direct"), false, Trust::None}}, .autoDetect = true};
     EXPECT_EQ(run(gathered), (Texts{"a:80 > a.example:443", m_direct[0], m_direct[1]}));
     gathered.pacUrls = {{urlOf("direct")}};
     EXPECT_EQ(run(gathered), m_direct);

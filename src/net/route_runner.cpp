@@ -35,7 +35,7 @@ RouteResults tryRoutes(const GatheredRoutes& gathered,
     net::ThreadedConnector connector;
     const auto nameOf = [](const ProxyCandidate& route) { return route.proxy.ToURI(); };
     const auto add = [&, failing = net::failingPeers()](ProxyCandidate route) {
-        const size_t rank = failing.contains(nameOf(route)) ? 2 : route.isTrusted ? 0 : 1;
+        const size_t rank = failing.contains(nameOf(route)) ? 2 : route.isTrusted() ? 0 : 1;
         route.known = proxies.known();
         LOG(NONE, DBG3) << "Using Proxy Connect Job";
         connector.addJob(std::make_shared<ApplianceConnectJob>(std::move(route), request), rank);
@@ -78,15 +78,20 @@ RouteResults tryRoutes(const GatheredRoutes& gathered,
     }
 
     size_t proxied = 0;
+    std::vector<ProxyCandidate> fromElsewhere;  // unless this network's script names them, too
     for (const ProxyCandidate& route : routes) {
-        if (route.proxy.scheme == net::ProxyServer::Direct || ++proxied <= mostPings)
+        if (route.trust == net::Trust::Elsewhere)
+            fromElsewhere.push_back(route);
+        else if (route.proxy.scheme == net::ProxyServer::Direct || ++proxied <= mostPings)
             add(route);
     }
     bool areScriptsAsked = false;
     connector.run({.all = wait, .eachJob = 60s, .threads = 10}, onResult,
                   [&](const host::AbortFlag& abort) {
-                      if (!std::exchange(areScriptsAsked, true))
-                          resolveProxyScripts(destinations, gathered, {scriptTimeout, &abort}, add);
+                      if (std::exchange(areScriptsAsked, true))
+                          return;
+                      resolveProxyScripts(destinations, gathered, {scriptTimeout, &abort}, add);
+                      std::ranges::for_each(fromElsewhere, add);
                   });
     sortAsGathered(results.wantPassword, gathered);
     return results;

@@ -201,9 +201,9 @@ std::vector<ProxyConfig> proxiesOfAllUsers() {
     const std::lock_guard lock(findings->mutex);
     std::vector<ProxyConfig> configs;
     for (const std::string& url : chooseFrom(findings->pacUrls, "PAC URL", "PAC URLs"))
-        configs.push_back({.pacUrl = url, .isTrusted = false});
+        configs.push_back({.pacUrl = url, .trustInScript = Trust::None});
     for (const std::string& text : chooseFrom(findings->proxies, "HTTP Proxy", "HTTP Proxy"))
-        configs.push_back({.isTrusted = false, .proxies = SchemeProxies::parse(text)});
+        configs.push_back({.trust = Trust::None, .proxies = SchemeProxies::parse(text)});
     return configs;
 }
 
