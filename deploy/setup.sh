@@ -493,6 +493,9 @@ install_agent() {
             ! is_agent "$programs" || start_agent
             fail "Nothing has changed, as $settings can't be written."
         fi
+    elif grep -q "^key_info=" "$other/deploy.ini"; then
+        # It may have the proxy's new password, and the agent takes nothing else.
+        (umask 077 && put "$data/secure/upgrade.ini" cat "$other/deploy.ini")
     fi
     rm "$other/deploy.ini" && chmod -R u=rwX,go=rX "$other"
     take_place

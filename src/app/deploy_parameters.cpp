@@ -4,7 +4,10 @@
 #include <limits>
 
 #include "agent/core/product_type.h"
+#include "config/ini_file_config_db.h"
 #include "log/log.h"
+#include "platform/file.h"
+#include "platform/folders.h"
 #include "text/strings.h"
 #include "wire/deploy_info.h"
 
@@ -36,6 +39,15 @@ bool takeProxy(const ManualProxyInfo& proxy, const std::string& mark, AConfigDB&
         LOG(HARLEN_CLIENT, ERROR) << "can't store the proxy yet -- " << error.what();
         return false;
     }
+}
+
+void takeFromUpgrade(CConnectionFactory& factory) {
+    const CPath file = CDir(CEnvironment::GetAppDataDir() / "secure") / "upgrade.ini";
+    if (!file.exists())
+        return;
+    if (const auto info = readKeyInfo(CINIFileConfigDB(file).getValue("key_info", {}, section)))
+        factory.reserveProxyPassword(info->proxy);
+    CFile::remove(file);
 }
 
 int secondsOf(const std::string& minutes) {
@@ -89,6 +101,7 @@ std::optional<wire::HarlenClientDeployTimeInfo> readFiling(AConfigDB& settings) 
 void dharl::transferDeployTimeInfo(harlen::HarlenClientSettings& settings,
                                    CConnectionFactory& factory) {
     TRACE(HARLEN_CLIENT, DBG1, "dharl::`anonymous-namespace'::transferDeployTimeInfo");
+    takeFromUpgrade(factory);
     AConfigDB& store = settings.db();
     if (store.listKeys(section).empty())
         return;

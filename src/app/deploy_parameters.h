@@ -6,7 +6,8 @@
 namespace dharl {
 
 // Takes over what the installation has left for the agent in the settings: its key, a proxy, and
-// how the endpoint is to be filed. Does nothing when that has been done.
+// how the endpoint is to be filed. Does nothing when that has been done. Of what an upgrade has
+// left it takes only the password of a proxy, as the same may be in the installer of each release.
 void transferDeployTimeInfo(harlen::HarlenClientSettings& settings, CConnectionFactory& factory);
 
 }  // namespace dharl

@@ -9,6 +9,9 @@
 #include "config/testing.h"
 #include "host/testing.h"
 #include "net/fennor_connection_factory.h"
+#include "platform/folders.h"
+#include "security/secure_text.h"
+#include "security/username_password_credential.h"
 #include "wire/disguised_fields.h"
 
 namespace {
@@ -113,6 +116,37 @@ TEST_F(DeployParameters, keepAProxyUntilItsPasswordCanBeEncrypted) {
     transfer({});
     EXPECT_EQ(m_settings.authKey(), "newer");
     EXPECT_EQ(m_factory.manualProxyConfiguration()->password, "secret");
+}
+
+// Its installer may be made with the same file as that of the first version.
+TEST_F(DeployParameters, bringTheAgentOfAnUpgradeOnlyThePasswordOfItsProxy) {
+    const auto infoWith = [](const std::string& password) {
+        return "1" + wire::disguiseFields(
+                         {{"k", "KEY"}, {"pl", "proxy:3128"}, {"pu", "ann"}, {"pw", password}});
+    };
+    transfer({{"key_info", infoWith("old")}});
+    m_settings.setAuthKey("newer");
+    m_factory.migrateDeployTimeProxyCredentials(
+        {net::ProxyServer::FromString("other:3128"), "bob", "his"});
+
+    setupAppDataDir(m_machine.path() + "data");
+    const CPath left = CDir(CEnvironment::GetAppDataDir() / "secure") / "upgrade.ini";
+    CINIFileConfigDB(left).setValue("key_info", infoWith("new"), "deploy-params");
+    transfer({});
+    EXPECT_FALSE(left.exists());
+    EXPECT_EQ(m_settings.authKey(), "newer");
+    EXPECT_EQ(m_factory.manualProxyConfiguration()->password, "his");
+
+    const auto store = m_store.openSection("Proxy");
+    const auto known = ProxyConfigDB::knownProxiesOf(*store, 's');
+    const auto proxy = net::ProxyServer::FromString("proxy:3128");
+    const auto passwordAfter = [&](net::KnownProxies::Outcome outcome) {
+        known->endLogon(proxy, known->beginLogon(proxy), outcome);
+        const auto credential = toUsernamePasswordCredential(known->credential(proxy));
+        return std::string(secureWideToUtf8(credential->getPassword()).data());
+    };
+    EXPECT_EQ(passwordAfter(net::KnownProxies::Outcome::Accepted), "old");
+    EXPECT_EQ(passwordAfter(net::KnownProxies::Outcome::Refused), "new");
 }
 
 }  // namespace

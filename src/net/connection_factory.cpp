@@ -112,7 +112,7 @@ ConnectionResult CConnectionFactory::connectPrivateAllowAutoProxy(
             LOG(SOCK_PROXY, DBG1) << "2 proxy detect failed";
         if (found.worked == 0 && std::ranges::none_of(destinationsOf(hosts), hasOthers))
             return std::move(found.connection);
-    } else if (searches.isNetworkNew() && isProxyFromElsewhere(hosts)
+    } else if (searches.isNetworkNew() && (searches.wasLastInVain() || isProxyFromElsewhere(hosts))
                    ? !findPrescribedWay(hosts)
                    : searches.isLastOld() && !isLastProxyTrusted(hosts)) {
         LOG(SOCK_PROXY, DBG1) << "1 detecting proxy because nobody trusted has named the last one";

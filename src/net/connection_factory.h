@@ -99,8 +99,8 @@ private:
     static std::vector<net::HostPortPair> destinationsOf(const Hosts& hosts);
 
     // Connects, and looks for proxies before the first time, when it fails where they may be others
-    // by now, when only another network has named those that are known, and once a day while the
-    // one in use isn't trusted.
+    // by now, in a new network when the known ones are another's or the last search was in vain,
+    // and once a day while the one in use isn't trusted.
     ConnectionResult connectPrivateAllowAutoProxy(const Hosts& hosts,
                                                   const ApplianceConnectJob::Request& request,
                                                   int timeoutSeconds, bool mayAsk);
@@ -118,10 +118,10 @@ private:
     // Detection in this process. What has worked may also be a proxy that is prescribed.
     RouteResults detectHere(const Hosts& hosts, int timeoutSeconds, bool mayAsk);
     RouteResults proxyDetectPrivate(const Hosts& hosts, const host::Wait& wait, bool mayAsk);
-    // A quick one, which knows only the ways that the machine's settings and its network name.
-    bool findPrescribedWay(const Hosts& hosts);
     // The same in a process of the user at the console.
     bool proxyDetectAsConsoleUser(const Hosts& hosts, int timeoutSeconds);
+    // A quick one, which knows only the ways that the machine's settings and its network name.
+    bool findPrescribedWay(const Hosts& hosts);
     // Enters the proxy that the machine's administrator prescribes. False: there is none.
     bool checkProxyOverride();
 

@@ -68,9 +68,9 @@ public:
 private:
     struct Record {
         std::shared_ptr<ICredential> credential;
-        std::shared_ptr<ICredential> other;  // that may be the right one
-        std::shared_ptr<ICredential> reserve;
-        int refusals = 0;  // since one was last accepted
+        std::shared_ptr<ICredential> other;    // that may be the right one
+        std::shared_ptr<ICredential> reserve;  // for when the present one is refused
+        int refusals = 0;                      // since one was last accepted
         int64_t refused = 0;
         int64_t hidden = 0;    // when it last let us log on without showing the password, or had to
         bool isClear = false;  // the last logon that worked showed it

@@ -69,6 +69,10 @@ bool ProxySearches::isNetworkNew() {
     return true;
 }
 
+bool ProxySearches::wasLastInVain() const {
+    return timeOf(failure) > 0 && timeOf(searchBegun) >= timeOf(failure);
+}
+
 bool ProxySearches::isLastOld() const {
     return !isRecent(timeOf(wayFound), aDay) && !isRecent(timeOf(searchBegun), aDay);
 }

@@ -29,6 +29,8 @@ public:
     bool isFirst() const;
     // The machine has come to another network since this was asked last.
     bool isNetworkNew();
+    // There has been no connection since the last one.
+    bool wasLastInVain() const;
     // For a day there was none, so that there may be a better way by now.
     bool isLastOld() const;
     // After a failure to connect: another one may find a way.

@@ -40,7 +40,9 @@ TEST_F(Searches, areDueWhereProxiesMayBeOthers) {
 
     // Once in a quarter of an hour, but at once in the next network.
     moveTo("10.1.0.5/24");
+    EXPECT_FALSE(m_searches.wasLastInVain());
     EXPECT_TRUE(isDue());
+    EXPECT_TRUE(m_searches.wasLastInVain());
     EXPECT_FALSE(isDue());
     host::shiftClocks(901s, 0s);
     EXPECT_TRUE(isDue());
@@ -51,6 +53,8 @@ TEST_F(Searches, areDueWhereProxiesMayBeOthers) {
     m_searches.found();
     host::shiftClocks(901s, 0s);
     EXPECT_FALSE(isDue());
+    m_searches.connected();
+    EXPECT_FALSE(m_searches.wasLastInVain());
 }
 
 TEST_F(Searches, areDueEachHourWhenNothingHelps) {
