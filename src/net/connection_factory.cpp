@@ -1,20 +1,16 @@
 #include "net/connection_factory.h"
 
 #include <algorithm>
-#include <set>
 
 #include "log/log.h"
 #include "net/call_in_time.h"
-#include "net/present_network.h"
 #include "net/route_runner.h"
 #include "platform/environment.h"
-#include "runtime/clocks.h"
 #include "runtime/thread.h"
 #include "security/username_password_credential.h"
 #include "socket/address.h"
 #include "socket/failing_peers.h"
 #include "text/escaped_text.h"
-#include "text/strings.h"
 #include "text/utf.h"
 
 using namespace std::chrono_literals;
