@@ -108,9 +108,7 @@ ConnectionResult CConnectionFactory::connectPrivateAllowAutoProxy(
             LOG(SOCK_PROXY, DBG1) << "2 proxy detect failed";
         if (found.worked == 0 && std::ranges::none_of(destinationsOf(hosts), hasOthers))
             return std::move(found.connection);
-    } else if (searches.isNetworkNew() && (searches.wasLastInVain() || isProxyFromElsewhere(hosts))
-                   ? !findPrescribedWay(hosts)
-                   : searches.isLastOld() && !isLastProxyTrusted(hosts)) {
+    } else if (isBetterWayWanted(hosts, searches)) {
         LOG(SOCK_PROXY, DBG1) << "1 detecting proxy because nobody trusted has named the last one";
         searches.begun();
         detectHere(hosts, timeoutSeconds, mayAsk);
@@ -134,6 +132,12 @@ ConnectionResult CConnectionFactory::connectPrivateAllowAutoProxy(
         return connect().connection;
     LOG(SOCK_PROXY, DBG1) << "5 proxy detect failed";
     return std::move(found.connection);
+}
+
+bool CConnectionFactory::isBetterWayWanted(const Hosts& hosts, ProxySearches& searches) {
+    if (searches.isNetworkNew() && (searches.wasLastInVain() || isProxyFromElsewhere(hosts)))
+        return !findPrescribedWay(hosts);
+    return searches.isLastOld() && !isLastProxyTrusted(hosts);
 }
 
 bool CConnectionFactory::isProxyFromElsewhere(const Hosts& hosts) {

@@ -104,6 +104,8 @@ private:
     ConnectionResult connectPrivateAllowAutoProxy(const Hosts& hosts,
                                                   const ApplianceConnectJob::Request& request,
                                                   int timeoutSeconds, bool mayAsk);
+    // Before connecting by the ways that are known.
+    bool isBetterWayWanted(const Hosts& hosts, ProxySearches& searches);
     // Whether only another network has named some that are known.
     bool isProxyFromElsewhere(const Hosts& hosts);
     bool isLastProxyTrusted(const Hosts& hosts);
