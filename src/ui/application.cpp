@@ -71,10 +71,11 @@ void chooseScale() {
     QCoreApplication::setAttribute(Qt::AA_UseHighDpiPixmaps);
 }
 
-// After a change of scale Qt 5 goes on with windows and pictures of the old one.
+// After a change of scale Qt 5 goes on with windows and pictures of the old one. Of the icon in the
+// panel it takes care itself; that would turn black.
 void renewWindows() {
     for (QWidget* each : QApplication::topLevelWidgets()) {
-        if (!each->windowHandle())
+        if (!each->windowHandle() || each->inherits("QSystemTrayIconSys"))
             continue;
         each->windowHandle()->resize(each->size());
         if (QBackingStore* const picture = each->backingStore())
