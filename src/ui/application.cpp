@@ -53,10 +53,29 @@ void requireScreen() {
         throw std::runtime_error("there is no screen to show windows on");
 }
 
-// After a change of scale Qt 5 goes on with windows and pictures of the old one.
+// Qt 5 rounds the scale to a whole number unless it is told otherwise. Below 125 % it may: where a
+// desktop names no scale, windows would follow the few per cent that the X server has measured.
+void chooseScale() {
+    constexpr int dpiAt125Percent = 120;
+    if (std::ranges::any_of(host::screen().displays(), [](const host::Display& display) {
+            return display.dpi >= dpiAt125Percent;
+        }))
+        QGuiApplication::setHighDpiScaleFactorRoundingPolicy(
+            Qt::HighDpiScaleFactorRoundingPolicy::PassThrough);
+    // Plasma forbids Qt to look for the scale, as it names those of the screens, but on Wayland it
+    // names none.
+    if (qEnvironmentVariableIsSet("WAYLAND_DISPLAY") &&
+        !qEnvironmentVariableIsSet("QT_SCREEN_SCALE_FACTORS"))
+        qunsetenv("QT_AUTO_SCREEN_SCALE_FACTOR");
+    QCoreApplication::setAttribute(Qt::AA_EnableHighDpiScaling);
+    QCoreApplication::setAttribute(Qt::AA_UseHighDpiPixmaps);
+}
+
+// After a change of scale Qt 5 goes on with windows and pictures of the old one. Of the icon in the
+// panel it takes care itself; that would turn black.
 void renewWindows() {
     for (QWidget* each : QApplication::topLevelWidgets()) {
-        if (!each->windowHandle())
+        if (!each->windowHandle() || each->inherits("QSystemTrayIconSys"))
             continue;
         each->windowHandle()->resize(each->size());
         if (QBackingStore* const picture = each->backingStore())
@@ -71,14 +90,19 @@ detail::ApplicationArguments::ApplicationArguments() {
     requireScreen();
     for (const std::string& argument : CCmdLineArgs::current())
         texts.push_back(const_cast<char*>(argument.c_str()));
+    // On Wayland GNOME knows neither name nor icon of Qt's windows, and boxes lie below others. By
+    // a variable the programs that this one starts would go by X11, too.
+    if (qgetenv("XDG_CURRENT_DESKTOP").contains("GNOME") &&
+        !qEnvironmentVariableIsSet("QT_QPA_PLATFORM"))
+        texts.insert(texts.end(),
+                     {const_cast<char*>("-platform"), const_cast<char*>("xcb;wayland")});
     count = int(texts.size());
     texts.push_back(nullptr);
 
     // Who logs on gets the program as the installation wants it, not as it was at the last logoff.
     qunsetenv("SESSION_MANAGER");
-    // Qt looks at these when it starts.
-    QCoreApplication::setAttribute(Qt::AA_EnableHighDpiScaling);
-    QCoreApplication::setAttribute(Qt::AA_UseHighDpiPixmaps);
+    // Qt looks at this, and at the rest below, when it starts.
+    chooseScale();
     // Or the first window loads the driver of the graphics adapter, which takes 30 MB.
     QCoreApplication::setAttribute(Qt::AA_ForceRasterWidgets);
 }

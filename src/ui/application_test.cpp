@@ -64,6 +64,11 @@ TEST(HarlApplication, takesLinks) {
     EXPECT_FALSE(QCoreApplication::sendEvent(&application, &nothing));
 }
 
+// That of the tests has 100 DPI, as X servers say that know the size of their monitor.
+TEST(HarlApplication, takesNoScaleFromTheMonitor) {
+    EXPECT_EQ(TestApplication().devicePixelRatio(), 1);
+}
+
 // As in a service's process.
 TEST(HarlApplication, saysThatThereIsNoScreen) {
     const std::string platform = std::getenv("QT_QPA_PLATFORM");

@@ -104,8 +104,12 @@ TEST_F(Shell, whatIsOnTheDesktopOfAllUsersIsOnEachOnes) {
         const host::ActingAs lea(user);
         host::followSharedDesktop();
     };
+    tellingProgram("bin/gio");
     follow();
     EXPECT_EQ(read("home/Desktop/harlen-Help.desktop"), read("desktop/harlen-Help.desktop"));
+    EXPECT_THAT(told(), testing::MatchesRegex("set\\.-t\\.string\\." +
+                                              path("home/Desktop/harlen-Help\\.desktop\\.") +
+                                              "metadata::xfce-exe-checksum\\.[0-9a-f]{64}\\."));
     EXPECT_EQ(read("home/Desktop/harlen-Mine.desktop"), "mine");
 
     fs::remove_all(path("desktop"));

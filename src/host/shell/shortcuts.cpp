@@ -93,19 +93,38 @@ Result<std::string> pathOf(std::string_view title, const ShortcutPlace& place) {
     return folderOf(place).append("harlen-").append(title).append(".desktop");
 }
 
-void linkSharedDesktop() {
-    const fs::path desktop = folder(Folder::Desktop);
+// Xfce asks whether to start what is on the desktop, until the user has it written down that he
+// trusts this very content.
+void trust(const std::string& entry) {
+    const auto sum = run({"sha256sum", "-z", entry});
+    if (!sum)
+        return;
+    [[maybe_unused]] const auto started =
+        startDetached({"gio", "set", "-t", "string", entry, "metadata::xfce-exe-checksum",
+                       sum->text.substr(0, 64)});
+}
+
+void removeDeadLinks() {
     std::error_code error, ignored;
-    for (fs::directory_iterator entry(desktop, error), end; !error && entry != end;
+    for (fs::directory_iterator entry(folder(Folder::Desktop), error), end; !error && entry != end;
          entry.increment(error)) {
         const fs::path target = fs::read_symlink(entry->path(), ignored);
         if (target.string().starts_with(sharedDesktop()) && !fs::exists(target, ignored))
             fs::remove(entry->path(), ignored);
     }
+}
+
+void linkSharedDesktop() {
+    const fs::path desktop = folder(Folder::Desktop);
+    std::error_code error, ignored;
     // A file of the user's that has the same name stays.
     for (fs::directory_iterator entry(sharedDesktop(), error), end; !error && entry != end;
-         entry.increment(error))
-        fs::create_symlink(entry->path(), desktop / entry->path().filename(), ignored);
+         entry.increment(error)) {
+        const fs::path link = desktop / entry->path().filename();
+        fs::create_symlink(entry->path(), link, ignored);
+        if (fs::read_symlink(link, ignored) == entry->path())
+            trust(link);
+    }
 }
 
 ErrorCode write(const std::string& path, const std::string& entry) {
@@ -148,10 +167,14 @@ ErrorCode createShortcut(std::string_view title, std::string_view icon, const Ar
         return path.code();
     const ErrorCode error = write(*path, "Name=" + escaped(title) + "\nIcon=" + escaped(icon) +
                                              "\nExec=" + escaped(commandLine(arguments)) + "\n");
+    if (error || !place.isDesktop)
+        return error;
     // Desktops start only what is executable.
-    if (!error && place.isDesktop && chmod(path->c_str(), 0755) != 0)
+    if (chmod(path->c_str(), 0755) != 0)
         return fromErrno(errno);
-    return error;
+    if (!place.isForAllUsers)
+        trust(*path);
+    return Error::None;
 }
 
 ErrorCode removeShortcut(std::string_view title, const ShortcutPlace& place) {
@@ -175,6 +198,7 @@ void followSharedDesktop() {
     std::error_code missing;
     if (const auto now = fs::last_write_time(sharedDesktop(), missing); now != last) {
         last = now;
+        removeDeadLinks();
         linkSharedDesktop();
     }
 }
@@ -182,7 +206,7 @@ void followSharedDesktop() {
 void clearHomes() {
     for (const User& user : recentUsers(std::numeric_limits<size_t>::max())) {
         const ActingAs him(user);
-        linkSharedDesktop();
+        removeDeadLinks();
         tidyUserRoot();
     }
 }

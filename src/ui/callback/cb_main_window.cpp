@@ -1,6 +1,7 @@
 #include "ui/callback/cb_main_window.h"
 
 #include <QImageReader>
+#include <QKeyEvent>
 #include <QLabel>
 #include <QMessageBox>
 #include <QPushButton>
@@ -112,6 +113,13 @@ CBMainWindow::CBMainWindow(ev::ContextInterface& context,
 void CBMainWindow::showEvent(QShowEvent* event) {
     QDialog::showEvent(event);
     setAttribute(Qt::WA_KeyboardFocusChange);
+}
+
+// A dialog would close at Escape, and at Enter send a form that is half filled in.
+void CBMainWindow::keyPressEvent(QKeyEvent* event) {
+    const bool isEnter = event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter;
+    if (isEnter && m_pages->currentWidget() == m_accessKey)
+        QDialog::keyPressEvent(event);
 }
 
 // However the window closes.

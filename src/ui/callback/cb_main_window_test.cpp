@@ -205,6 +205,20 @@ TEST_F(Wizard, sendsTheFormOnceItIsComplete) {
     EXPECT_THAT(m_service->requests(), ElementsAre("survey 4711 en-us a=b\\;c"));
 }
 
+TEST_F(Wizard, keepsAFormThatSomebodyIsFillingIn) {
+    open(everything());
+    click("Describe Your Issue");
+    find<QLineEdit>()->setText("half of it");
+    for (const int key : {Qt::Key_Return, Qt::Key_Enter, Qt::Key_Escape})
+        press(key);
+    EXPECT_TRUE(m_window->isVisible());
+    EXPECT_EQ(m_window->focusWidget(), find<QLineEdit>());
+
+    click("Cancel");
+    EXPECT_FALSE(m_window->isVisible());
+    EXPECT_THAT(m_service->requests(), ElementsAre());
+}
+
 TEST_F(Wizard, asksBeforeItTakesTheOnlyWay) {
     CallbackButton::Behavior behavior;
     behavior.directQueueName.set("IT");

@@ -34,14 +34,16 @@ void tellWhatTheDesktopLacks() {
 }
 
 // GNOME's extension now and then drops an icon that has just come, and may do so again. A panel
-// that has the icon ignores this.
+// that has the icon ignores this. Where Qt shows the icon in another way, it has no such
+// connection.
 void announceIconAgain() {
     constexpr auto watcher = "org.kde.StatusNotifierWatcher";
+    // Qt's name for the first icon of a process, and for its connection
+    const auto icon = QString("org.kde.StatusNotifierItem-%1-1").arg(getpid());
     auto call = QDBusMessage::createMethodCall(watcher, "/StatusNotifierWatcher", watcher,
                                                "RegisterStatusNotifierItem");
-    // Qt's name for the first icon of a process
-    call << QString("org.kde.StatusNotifierItem-%1-1").arg(getpid());
-    QDBusConnection::sessionBus().send(call);
+    call << icon;
+    QDBusConnection(icon).send(call);
 }
 
 class Session {
