@@ -1,12 +1,10 @@
 #include "host/session.h"
 
-#include <pwd.h>
 #include <systemd/sd-bus.h>
 #include <systemd/sd-login.h>
 #include <unistd.h>
 
 #include <algorithm>
-#include <array>
 #include <cstdlib>
 #include <fstream>
 #include <memory>
@@ -48,22 +46,15 @@ struct SessionFact {
     Variables environment;
 };
 
-// Such a session may name anybody: who has no account here is this process's user by another name.
-User userNamed(const std::string& name) {
-    std::array<char, 16384> buffer;
-    passwd entry;
-    passwd* found = nullptr;
-    getpwnam_r(name.c_str(), &entry, buffer.data(), buffer.size(), &found);
-    User user = userOf(found ? found->pw_uid : geteuid());
-    user.name = name;
-    return user;
-}
-
 void from_json(const nlohmann::json& json, SessionFact& fact) {
     Session& session = fact.session;
     json.at("id").get_to(session.id);
-    if (json.contains("user"))
-        (json.value("greeter", false) ? session.greeter : session.user) = userNamed(json["user"]);
+    if (json.contains("user")) {
+        // Who has no account here is this process's user by another name.
+        User user = userNamed(json["user"]).value_or(processUser());
+        user.name = json["user"];
+        (json.value("greeter", false) ? session.greeter : session.user) = user;
+    }
     session.remote = json.value("remote", false);
     fact.idle = json.value("idle", false);
     fact.locked = json.value("locked", false);
