@@ -196,21 +196,26 @@ std::string displayIn(const Variables& known) {
 // What the session's programs with a display know of it, the first before the others: that is the
 // one which starts the desktop, and what it finds out itself only its children show. A desktop may
 // run outside of the session proper and then names none, so such programs are second choice.
+//
+// On a started desktop these are what has started it, and may know another bus than its programs,
+// which name its session manager.
 Variables desktopOf(const Session& session, std::vector<Variables> programs) {
-    Variables own, unnamed;
+    const bool isStarted = !session.display.empty();
+    Variables own, others;
     for (Variables& program : programs) {
         if (!program.contains("DISPLAY") && !program.contains("WAYLAND_DISPLAY"))
             continue;
         const auto named = program.extract("XDG_SESSION_ID");
-        if (session.display.empty() ? named && named.mapped() != idToText(session.id)
-                                    : displayIn(program) != session.display)
+        if (isStarted ? displayIn(program) != session.display
+                      : named && named.mapped() != idToText(session.id))
             continue;
-        Variables& known = named ? own : unnamed;
+        const bool isOwn = isStarted ? program.contains("SESSION_MANAGER") : bool(named);
+        Variables& known = isOwn ? own : others;
         if (known.empty() || displayIn(known) == displayIn(program))
             known.merge(program);
     }
-    if (own.empty() || !session.display.empty())
-        own.merge(unnamed);
+    if (own.empty() || isStarted)
+        own.merge(others);
     return own;
 }
 

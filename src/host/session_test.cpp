@@ -145,12 +145,13 @@ TEST(Session, usersStartDesktopsInOtherLogins) {
     const Program test("XDG_SESSION_ID=9", name, "OTHER=1");
     EXPECT_TRUE(host::startedDesktops().empty()) << "nobody sees this display";
 
-    const Program panel("XDG_SESSION_ID=8", name + ".0", "XDG_CURRENT_DESKTOP=XFCE");
+    const Program starter("XDG_CURRENT_DESKTOP=none", name, "DBUS_SESSION_BUS_ADDRESS=login's");
+    const Program panel("SESSION_MANAGER=here", name + ".0", "DBUS_SESSION_BUS_ADDRESS=desktop's");
     const auto started = host::startedDesktops();
     ASSERT_EQ(started.size(), 1u);
     EXPECT_EQ(started[0].id, 9u);
     EXPECT_EQ(started[0].user->name, "root");
-    EXPECT_EQ(host::environmentOf(started[0])["XDG_CURRENT_DESKTOP"], "XFCE");
+    EXPECT_EQ(host::environmentOf(started[0])["DBUS_SESSION_BUS_ADDRESS"], "desktop's");
     EXPECT_EQ(host::sessions()->size(), 1u);
 
     logins.write("sessions/9", "UID=0\nSTATE=active\nTYPE=x11\nCLASS=user\nREMOTE=0\n");
