@@ -91,7 +91,7 @@ MachineLocalUserInfo MachineLocalUser::describe(host::LocalAccounts& accounts,
     user.comment = asUtf8(account.comment);
     user.fullName = asUtf8(account.fullName);
     user.userId = account.userId;
-    user.lastLogon = account.lastLogon;
+    user.lastLogon = accounts.lastLogon(name);
     user.passwordAge = account.passwordAge;
     user.flags = account.flags;
     if (m_includeLocalGroups) {

@@ -12,6 +12,7 @@
 #include "app/run.h"
 #include "app/session_link.h"
 #include "host/memory.h"
+#include "host/user.h"
 #include "log/config.h"
 #include "nls/translator.h"
 #include "platform/environment.h"
@@ -39,9 +40,10 @@ constexpr auto servicePerms =
 
 // But only with the programs of this installation.
 void checkPeer(ipc::MessageStream* stream) {
-    const CPath program = stream->peerIdentity().bin;
-    if (!equalsIgnoreCase(program.getDirectory(), CEnvironment::GetExePath().getDirectory()))
+    const ipc::PeerIdentity peer = stream->peerIdentity();
+    if (!equalsIgnoreCase(peer.bin.getDirectory(), CEnvironment::GetExePath().getDirectory()))
         throw std::runtime_error("invalid binary path of peer");
+    host::rememberUser(peer.uid);  // his home gets what has to go with the agent
 }
 
 }  // namespace

@@ -1,5 +1,6 @@
 #include "app/launch.h"
 
+#include <algorithm>
 #include <map>
 #include <utility>
 #include <vector>
@@ -61,13 +62,15 @@ void launchUIIntoAllSessions() {
         return;
     }
     std::map<pid_t, uint32_t> launched;
-    for (const host::Session& session : *sessions) {
+    const auto launch = [&](const host::Session& session) {
         LOG(HARLEN_CLIENT, INFO) << "session: " << session.id << "  station: " << session.station;
         if (session.station == "Services")
             LOG(HARLEN_CLIENT, INFO) << "skip";
         else if (const pid_t process = launchUIIntoSession(session))
             launched[process] = session.id;
-    }
+    };
+    std::ranges::for_each(*sessions, launch);
+    std::ranges::for_each(host::startedDesktops(), launch);
     watchUIs(std::move(launched));
 }
 

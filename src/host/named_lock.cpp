@@ -38,7 +38,7 @@ std::string userRunFolder() {
 std::string instancePath(std::string_view name, InstanceLock::Reach reach) {
     if (reach == InstanceLock::Reach::System)
         return makeFolder(runFolder(ownRoot()), 0755) + fileName(name);
-    const std::string file = fileName(name) + "-" + std::to_string(ownSession());
+    const std::string file = fileName(std::string(name) + " on " + ownDesktop());
     // A home may be full or read-only.
     const char* const runtimeFolder = getenv("XDG_RUNTIME_DIR");
     if (runtimeFolder && !getenv("HARLEN_HOST_ROOT") && isPrivateFolder(runtimeFolder))

@@ -10,7 +10,7 @@
 
 namespace host {
 
-// Makes a program run once, either in each session of a user or on the machine. It is held while
+// Makes a program run once, either on each desktop of a user or on the machine. It is held while
 // the object lives and ends with the process, however that ends.
 class InstanceLock {
 public:

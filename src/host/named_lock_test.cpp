@@ -68,15 +68,25 @@ TEST(InstanceLock, isFreeAgainWhenItsHolderIsKilled) {
     }
 }
 
-TEST(InstanceLock, eachSessionHasItsOwn) {
+TEST(InstanceLock, eachDesktopHasItsOwn) {
     host::TestHost machine;
-    setenv("XDG_SESSION_ID", "1", 1);
-    const auto ui = InstanceLock::take("ui", Reach::Session);
+    const struct {
+        const char *session, *display, *waylandDisplay;
+        bool isAnother;
+    } cases[] = {
+        {"1", ":1", "", true},  {"1", ":2", "", true},          {"1", ":2.0", "", false},
+        {"2", ":2", "", false}, {"3", ":3", "wayland-0", true}, {"3", "", "wayland-0", false},
+        {"4", "", "", true}};
+    std::vector<host::Result<InstanceLock>> taken;
     const auto service = InstanceLock::take("service", Reach::System);
-    ASSERT_TRUE(ui && service);
-    setenv("XDG_SESSION_ID", "2", 1);
-    EXPECT_TRUE(InstanceLock::take("ui", Reach::Session));
-    EXPECT_EQ(InstanceLock::take("service", Reach::System).code(), Error::Exists);
+    for (const auto& [session, display, waylandDisplay, isAnother] : cases) {
+        setenv("XDG_SESSION_ID", session, 1);
+        setenv("DISPLAY", display, 1);
+        setenv("WAYLAND_DISPLAY", waylandDisplay, 1);
+        taken.push_back(InstanceLock::take("ui", Reach::Session));
+        EXPECT_EQ(bool(taken.back()), isAnother) << session << display;
+        EXPECT_EQ(InstanceLock::take("service", Reach::System).code(), Error::Exists);
+    }
 }
 
 TEST(InstanceLock, needsNoHomeThatCanBeWritten) {

@@ -1,16 +1,16 @@
 #include "host/session.h"
 
-#include <pwd.h>
 #include <systemd/sd-bus.h>
 #include <systemd/sd-login.h>
 #include <unistd.h>
 
 #include <algorithm>
-#include <array>
 #include <cstdlib>
 #include <fstream>
+#include <iterator>
 #include <memory>
 #include <nlohmann/json.hpp>
+#include <ranges>
 #include <sstream>
 #include <string_view>
 #include <type_traits>
@@ -18,6 +18,7 @@
 
 #include "host/process.h"
 #include "host/root.h"
+#include "host/x_display.h"
 #include "text/strings.h"
 
 namespace host {
@@ -48,22 +49,15 @@ struct SessionFact {
     Variables environment;
 };
 
-// Such a session may name anybody: who has no account here is this process's user by another name.
-User userNamed(const std::string& name) {
-    std::array<char, 16384> buffer;
-    passwd entry;
-    passwd* found = nullptr;
-    getpwnam_r(name.c_str(), &entry, buffer.data(), buffer.size(), &found);
-    User user = userOf(found ? found->pw_uid : geteuid());
-    user.name = name;
-    return user;
-}
-
 void from_json(const nlohmann::json& json, SessionFact& fact) {
     Session& session = fact.session;
     json.at("id").get_to(session.id);
-    if (json.contains("user"))
-        (json.value("greeter", false) ? session.greeter : session.user) = userNamed(json["user"]);
+    if (json.contains("user")) {
+        // Who has no account here is this process's user by another name.
+        User user = userNamed(json["user"]).value_or(processUser());
+        user.name = json["user"];
+        (json.value("greeter", false) ? session.greeter : session.user) = user;
+    }
     session.remote = json.value("remote", false);
     fact.idle = json.value("idle", false);
     fact.locked = json.value("locked", false);
@@ -91,17 +85,23 @@ std::string ask(int (*get)(Key, char**), std::type_identity_t<Key> key) {
     return owner ? owner.get() : "";
 }
 
-std::optional<Session> realSession(const char* name) {
+// Also one without a desktop.
+std::optional<Session> loginNamed(const char* name) {
     const auto id = idFromText(name);
-    const std::string type = ask(sd_session_get_type, name);
     uid_t uid;
-    if (!id || (type != "x11" && type != "wayland") ||
-        ask(sd_session_get_state, name) == "closing" || sd_session_get_uid(name, &uid) < 0)
+    if (!id || sd_session_get_uid(name, &uid) < 0)
         return {};
     Session session{*id, "", {}};
     (ask(sd_session_get_class, name) == "greeter" ? session.greeter : session.user) = userOf(uid);
     session.remote = sd_session_is_remote(name) > 0;
     return session;
+}
+
+std::optional<Session> realSession(const char* name) {
+    const std::string type = ask(sd_session_get_type, name);
+    const bool hasDesktop =
+        (type == "x11" || type == "wayland") && ask(sd_session_get_state, name) != "closing";
+    return hasDesktop ? loginNamed(name) : std::nullopt;
 }
 
 std::vector<Session> allSessions() {
@@ -161,11 +161,12 @@ bool hint(uint32_t session, bool SessionFact::* pretended, const char* name) {
 std::vector<Variables> desktopsOf(const std::vector<pid_t>& known) {
     std::vector<std::string> question = splitAny(
         "timeout -s KILL 2 prlimit --as=100000000 env LC_ALL=C "
-        "grep -zZaHsE -m10 --line-buffered",
+        "grep -zZaHsE -m11 --line-buffered",
         " ");
     question.push_back(
         "^(DISPLAY|WAYLAND_DISPLAY|XAUTHORITY|XDG_RUNTIME_DIR|DBUS_SESSION_BUS_ADDRESS|"
-        "XDG_SESSION_ID|XDG_CURRENT_DESKTOP|XDG_CONFIG_DIRS|KDE_FULL_SESSION|KDE_SESSION_VERSION)"
+        "XDG_SESSION_ID|XDG_CURRENT_DESKTOP|XDG_CONFIG_DIRS|KDE_FULL_SESSION|KDE_SESSION_VERSION|"
+        "SESSION_MANAGER)"
         "=.{0,250}$");
     for (const pid_t process : known)
         question.push_back("/proc/" + std::to_string(process) + "/environ");
@@ -183,26 +184,70 @@ std::vector<Variables> desktopsOf(const std::vector<pid_t>& known) {
     return programs;
 }
 
+std::string withoutScreen(std::string_view display) {
+    return std::string(display.substr(0, display.find('.', display.rfind(':'))));
+}
+
+std::string displayIn(const Variables& known) {
+    const auto found = known.find("DISPLAY");
+    return found == known.end() ? "" : withoutScreen(found->second);
+}
+
 // What the session's programs with a display know of it, the first before the others: that is the
 // one which starts the desktop, and what it finds out itself only its children show. A desktop may
 // run outside of the session proper and then names none, so such programs are second choice.
-Variables desktopOf(const Session& session, const User& user) {
-    const auto display = [](const Variables& known) {
-        const auto found = known.find("DISPLAY");
-        return found == known.end() ? "" : found->second;
-    };
-    Variables own, unnamed;
-    for (Variables& program : desktopsOf(processesOf(user.uid))) {
+//
+// On a started desktop these are what has started it, and may know another bus than its programs,
+// which name its session manager.
+Variables desktopOf(const Session& session, std::vector<Variables> programs) {
+    const bool isStarted = !session.display.empty();
+    Variables own, others;
+    for (Variables& program : programs) {
         if (!program.contains("DISPLAY") && !program.contains("WAYLAND_DISPLAY"))
             continue;
         const auto named = program.extract("XDG_SESSION_ID");
-        if (named && named.mapped() != idToText(session.id))
+        if (isStarted ? displayIn(program) != session.display
+                      : named && named.mapped() != idToText(session.id))
             continue;
-        Variables& known = named ? own : unnamed;
-        if (known.empty() || display(known) == display(program))
+        const bool isOwn = isStarted ? program.contains("SESSION_MANAGER") : bool(named);
+        Variables& known = isOwn ? own : others;
+        if (known.empty() || displayIn(known) == displayIn(program))
             known.merge(program);
     }
-    return own.empty() ? unnamed : own;
+    if (own.empty() || isStarted)
+        own.merge(others);
+    return own;
+}
+
+// Whether programs that know this belong to a desktop. On other displays tests draw, and X programs
+// on Wayland.
+bool isXDesktop(const Variables& known) {
+    return (known.contains("SESSION_MANAGER") || known.contains("XDG_CURRENT_DESKTOP")) &&
+           !known.contains("WAYLAND_DISPLAY");
+}
+
+std::vector<Session> startedDesktopsOf(uid_t user, const std::vector<Session>& sessions) {
+    const std::vector<Variables> programs = desktopsOf(processesOf(user));
+    std::map<std::string, Variables> displays;
+    for (Variables program : programs)
+        displays[displayIn(program)].merge(program);
+    for (const Session& session : sessions) {
+        if (session.user && session.user->uid == user)
+            displays.erase(displayIn(desktopOf(session, programs)));
+    }
+    std::vector<Session> started;
+    for (const auto& [display, known] : displays | std::views::take(10)) {  // of maybe thousands
+        // Only now, as asking GNOME for its X display starts that.
+        const auto servers =
+            display.starts_with(':') && isXDesktop(known) ? serversOf(display) : Failure{};
+        auto login = servers ? loginNamed(ask(sd_pid_get_session, servers->front().pid).c_str())
+                             : std::nullopt;
+        if (login && login->user && login->user->uid == user) {
+            login->display = display;
+            started.push_back(*std::move(login));
+        }
+    }
+    return started;
 }
 
 }  // namespace
@@ -211,6 +256,19 @@ Result<std::vector<Session>> sessions() {
     if (const auto forced = forcedFailure("session.list"))
         return Failure{*forced};
     return allSessions();
+}
+
+std::vector<Session> startedDesktops() {
+    if (pretendedSessions())
+        return {};
+    uid_t* users = nullptr;
+    const int count = sd_get_uids(&users);
+    const std::unique_ptr<uid_t, Free> owner(users);
+    const std::vector<Session> all = allSessions();
+    std::vector<Session> started;
+    for (int i = 0; i < count; ++i)
+        std::ranges::move(startedDesktopsOf(users[i], all), std::back_inserter(started));
+    return started;
 }
 
 std::optional<Session> console() {
@@ -236,6 +294,16 @@ uint32_t consoleSession() {
         return *pretended;
     const auto session = console();
     return session ? session->id : noSession;
+}
+
+std::string ownDesktop() {
+    const auto variable = [](const char* name) {
+        const char* const value = getenv(name);
+        return std::string(value ? value : "");
+    };
+    // On Wayland some programs know of an X display, and others don't.
+    const std::string display = variable("WAYLAND_DISPLAY").empty() ? variable("DISPLAY") : "";
+    return display.empty() ? std::to_string(ownSession()) : withoutScreen(display);
 }
 
 uint32_t ownSession() {
@@ -280,7 +348,8 @@ std::map<std::string, std::string> environmentOf(const Session& session) {
                 variables = other.environment;
         }
     } else if (const auto& user = session.user ? session.user : session.greeter) {
-        variables = desktopOf(session, *user);
+        variables = desktopOf(session, desktopsOf(processesOf(user->uid)));
+        variables.erase("SESSION_MANAGER");  // what we start is no part of what the user has open
     }
     if (session.user) {
         variables.emplace("HOME", session.user->home);

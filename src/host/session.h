@@ -19,15 +19,20 @@ struct Session {
     std::optional<User> user;
     std::optional<User> greeter = {};  // shows the login screen there, and is nobody's account
     bool remote = false;
+    std::string display = {};  // ":1", where it has several desktops or is a login of another kind
 };
 
 Result<std::vector<Session>> sessions();  // session 0 comes first
+// Desktops that users have started beside these, as VNC does in a login over ssh, which may have
+// ended meanwhile.
+std::vector<Session> startedDesktops();
 // The one that the machine's own screen shows: a user's, also that of a login screen.
 std::optional<Session> console();
 uint32_t consoleSession();  // its id; 0xFFFFFFFF: none
 Result<Session>
 consoleUser();  // NobodyLoggedOn: nobody is logged on there, or his screen is locked
 uint32_t ownSession();
+std::string ownDesktop();  // names what shows this process's windows, among those of its user
 
 // What desktops tell the login manager. It is asked each time, for two seconds at most.
 bool isIdle(uint32_t session);

@@ -12,6 +12,7 @@
 #include <tuple>
 
 #include "host/process.h"
+#include "host/test_display.h"
 #include "host/testing.h"
 
 using host::Error;
@@ -29,6 +30,7 @@ public:
                     mount("none", "/run", "tmpfs", 0, nullptr) == 0;
     }
     ~LoginManager() {
+        umount2(ownGroup, MNT_DETACH);
         if (m_isThere)
             umount("/run");
     }
@@ -39,8 +41,16 @@ public:
         std::filesystem::create_directories(path.parent_path());
         std::ofstream(path) << facts;
     }
+    // This process belongs to that session from now on.
+    void enter(const std::string& session) const {
+        const std::string group = ":/user.slice/user-0.slice/session-" + session + ".scope\n";
+        std::ofstream("/run/group") << "1:name=systemd" + group + "0:" + group;
+        EXPECT_EQ(mount("/run/group", ownGroup, nullptr, MS_BIND, nullptr), 0);
+    }
 
 private:
+    static constexpr auto ownGroup = "/proc/self/cgroup";
+
     bool m_isThere;
 };
 
@@ -104,29 +114,61 @@ TEST(Session, machineFactsReplaceTheRealOnes) {
     EXPECT_THROW(std::ignore = host::sessions(), std::runtime_error);
 }
 
+// One that does nothing but know its desktop.
+class Program {
+public:
+    Program(const std::string& session, const std::string& display, const std::string& more)
+        : m_process(*host::start(
+              {"env", "-i", session, "DISPLAY=" + display, more, "/bin/sleep", "1000"})) {
+        while (!host::programOf(m_process)->ends_with("/sleep"))
+            usleep(1000);
+    }
+    ~Program() {
+        host::kill(m_process);
+        EXPECT_TRUE(host::waitFor(m_process, {}));
+    }
+
+private:
+    const pid_t m_process;
+};
+
+TEST(Session, usersStartDesktopsInOtherLogins) {
+    host::TestHost machine;
+    const LoginManager logins(machine);
+    if (!logins.isThere())
+        GTEST_SKIP() << "needs the right to mount";
+    const host::TestDisplay display;
+    const std::string name = host::TestDisplay::name();
+    logins.enter("9");
+    logins.write("users/0", "NAME=root\nSTATE=closing\n");
+    logins.write("sessions/9", "UID=0\nSTATE=closing\nTYPE=tty\nCLASS=user\nREMOTE=1\n");
+    const Program test("XDG_SESSION_ID=9", name, "OTHER=1");
+    EXPECT_TRUE(host::startedDesktops().empty()) << "nobody sees this display";
+
+    const Program starter("XDG_CURRENT_DESKTOP=none", name, "DBUS_SESSION_BUS_ADDRESS=login's");
+    const Program panel("SESSION_MANAGER=here", name + ".0", "DBUS_SESSION_BUS_ADDRESS=desktop's");
+    const auto started = host::startedDesktops();
+    ASSERT_EQ(started.size(), 1u);
+    EXPECT_EQ(started[0].id, 9u);
+    EXPECT_EQ(started[0].user->name, "root");
+    EXPECT_EQ(host::environmentOf(started[0])["DBUS_SESSION_BUS_ADDRESS"], "desktop's");
+    EXPECT_EQ(host::sessions()->size(), 1u);
+
+    logins.write("sessions/9", "UID=0\nSTATE=active\nTYPE=x11\nCLASS=user\nREMOTE=0\n");
+    EXPECT_TRUE(host::startedDesktops().empty()) << "the session's own";
+}
+
 TEST(Session, environmentComesFromItsProgramsWithADisplay) {
     host::TestHost machine;
-    const auto start = [](const char* session, const char* display, const char* more) {
-        const auto program = host::start(
-            {"env", "-i", session, std::string("DISPLAY=") + display, more, "/bin/sleep", "1000"});
-        EXPECT_TRUE(program);
-        while (!host::programOf(*program)->ends_with("/sleep"))
-            usleep(1000);
-        return *program;
-    };
-    const pid_t programs[] = {start("OTHER=1", ":97", "XDG_CONFIG_DIRS=/unnamed"),
-                              start("XDG_SESSION_ID=c98", ":98", "XDG_CONFIG_DIRS=/other"),
-                              start("XDG_SESSION_ID=c99", ":99", "SECRET=1"),
-                              start("XDG_SESSION_ID=c99", ":100", "KDE_SESSION_VERSION=4"),
-                              start("XDG_SESSION_ID=c99", ":99", "KDE_SESSION_VERSION=5")};
+    const Program programs[] = {{"OTHER=1", ":97", "XDG_CONFIG_DIRS=/unnamed"},
+                                {"XDG_SESSION_ID=c98", ":98", "XDG_CONFIG_DIRS=/other"},
+                                {"XDG_SESSION_ID=c99", ":99", "SECRET=1"},
+                                {"XDG_SESSION_ID=c99", ":100", "KDE_SESSION_VERSION=4"},
+                                {"XDG_SESSION_ID=c99", ":99", "KDE_SESSION_VERSION=5"}};
     auto environment = host::environmentOf({0x40000000 + 99, "", host::userOf(geteuid())});
     EXPECT_EQ(environment["DISPLAY"], ":99");
     EXPECT_EQ(environment["KDE_SESSION_VERSION"], "5");
     EXPECT_FALSE(environment.contains("XDG_CONFIG_DIRS") || environment.contains("SECRET"));
-    for (const pid_t process : programs) {
-        host::kill(process);
-        EXPECT_TRUE(host::waitFor(process, {}));
-    }
 }
 
 TEST(Session, ownSession) {

@@ -2,6 +2,7 @@
 
 #include <utmp.h>
 
+#include <cstring>
 #include <string>
 #include <vector>
 
@@ -9,13 +10,15 @@
 
 namespace host {
 
-// Makes a test's machine remember that these users have logged on, one after another.
+// Makes a test's machine remember that these users have logged on, one after another, the first
+// one second after the beginning of 1970.
 inline void useLogons(TestHost& machine, const std::vector<std::string>& users) {
     std::string records;
+    utmp logon{};
+    logon.ut_type = USER_PROCESS;
     for (const std::string& user : users) {
-        utmp logon{};
-        logon.ut_type = USER_PROCESS;
-        user.copy(logon.ut_user, sizeof logon.ut_user);
+        ++logon.ut_tv.tv_sec;
+        strncpy(logon.ut_user, user.c_str(), sizeof logon.ut_user);
         records.append(reinterpret_cast<const char*>(&logon), sizeof logon);
     }
     machine.system("/var/log/wtmp", records);

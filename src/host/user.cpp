@@ -4,25 +4,31 @@
 #include <grp.h>
 #include <pwd.h>
 #include <sys/fsuid.h>
+#include <sys/stat.h>
 #include <sys/syscall.h>
 #include <unistd.h>
-#include <utmp.h>
 
 #include <algorithm>
 #include <boost/endian/conversion.hpp>
 #include <cerrno>
-#include <cstring>
+#include <filesystem>
 #include <fstream>
+#include <functional>
 #include <map>
 #include <optional>
+#include <ranges>
 #include <set>
 #include <stdexcept>
 
 #include "host/descriptor.h"
+#include "host/logons.h"
 #include "host/root.h"
+#include "host/session.h"
 #include "text/strings.h"
 
 namespace host {
+
+namespace fs = std::filesystem;
 
 namespace {
 
@@ -58,6 +64,24 @@ bool setFileIds(uid_t uid, gid_t gid) {
 
 using IdTexts = std::map<std::string, std::string>;  // by uid
 
+// A file for each, with the time of his last visit.
+std::string visitors() {
+    return machineRoot() + "visitors/";
+}
+
+std::vector<std::string> lastVisitors(size_t most) {
+    std::vector<std::pair<fs::file_time_type, std::string>> visits;
+    std::error_code error;
+    for (fs::directory_iterator entry(visitors(), error), end; !error && entry != end;
+         entry.increment(error))
+        visits.emplace_back(entry->last_write_time(error), entry->path().filename());
+    std::ranges::sort(visits, std::greater());
+    std::vector<std::string> ids;
+    for (auto& [time, id] : visits | std::views::take(most))
+        ids.push_back(std::move(id));
+    return ids;
+}
+
 }  // namespace
 
 std::vector<gid_t> groupsOf(const User& user) {
@@ -69,27 +93,29 @@ std::vector<gid_t> groupsOf(const User& user) {
     return groups;
 }
 
+void rememberUser(std::string_view id) {
+    const std::string file = makeFolder(visitors(), 0755).append(id);
+    // Without one there is no more to be done.
+    const Descriptor visit(open(file.c_str(), O_WRONLY | O_CREAT | O_CLOEXEC, 0644));
+    futimens(visit.get(), nullptr);
+}
+
 std::vector<User> recentUsers(size_t most) {
-    constexpr off_t mostLogons = 10000;  // of each file, which the system begins anew each month
-    std::set<std::string> names;
     std::vector<User> users;
-    for (const char* const path : {"/run/utmp", "/var/log/wtmp", "/var/log/wtmp.1"}) {
-        const Descriptor file(open(systemPath(path).c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
-        const off_t count = file ? lseek(file.get(), 0, SEEK_END) / off_t(sizeof(utmp)) : 0;
-        for (off_t i = count; i-- > std::max<off_t>(count - mostLogons, 0);) {
-            utmp logon;
-            if (pread(file.get(), &logon, sizeof logon, i * off_t(sizeof logon)) != sizeof logon ||
-                logon.ut_type != USER_PROCESS)
-                continue;
-            const std::string name(logon.ut_user, strnlen(logon.ut_user, sizeof logon.ut_user));
-            if (!names.insert(name).second)
-                continue;
-            if (names.size() > most)
-                return users;
-            if (auto user = findAccount(getpwnam_r, name.c_str()))
-                users.push_back(*std::move(user));
-        }
+    std::set<uid_t> known;
+    const auto add = [&](const auto& user) {
+        if (user && known.insert(user->uid).second)
+            users.push_back(*user);
+    };
+    if (const auto all = sessions()) {
+        for (const Session& session : *all)
+            add(session.user);
     }
+    for (const std::string& id : lastVisitors(most))
+        add(userFromId(id));
+    for (const LastLogon& logon : lastLogons(most))
+        add(userNamed(logon.user));
+    users.resize(std::min(users.size(), most));
     return users;
 }
 
@@ -154,6 +180,10 @@ Result<User> userFromId(std::string_view id) {
 
     const auto user = uid ? findAccount(getpwuid_r, *uid) : std::nullopt;
     return user ? Result<User>(*user) : Failure{Error::AccountUnknown};
+}
+
+std::optional<User> userNamed(const std::string& name) {
+    return findAccount(getpwnam_r, name.c_str());
 }
 
 User userOf(uid_t uid) {

@@ -4,6 +4,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -28,12 +29,15 @@ std::string accountableUser(uid_t uid);
 // The binary form; empty for a malformed text.
 std::vector<uint8_t> userIdBytes(std::string_view id);
 Result<User> userFromId(std::string_view id);  // AccountUnknown: no such user
+std::optional<User> userNamed(const std::string& name);
 // Also for a uid without an account, which then has the home "/" and its number as name.
 User userOf(uid_t uid);
 std::vector<gid_t> groupsOf(const User& user);
 // Those who are logged on or were lately, the last one first. A directory may have fifty thousand
 // users; these are few enough to look into the home of each, though it has to be mounted for that.
 std::vector<User> recentUsers(size_t most = 100);
+// For those whom the system may have no record of, as it has none of who comes by xrdp or VNC.
+void rememberUser(std::string_view id);
 
 User currentUser();  // whom this thread acts for, else the process's user
 uid_t currentUid();  // his number, without a look at the list of users

@@ -65,6 +65,11 @@ TEST(User, IsRecentWhenHeHasLoggedOn) {
     useLogons(machine, crowd);
     EXPECT_THAT(names(), ElementsAre("bin"));
     EXPECT_EQ(recentUsers(10'000).size(), 2u);
+
+    // Not every log-on is on the system's record.
+    rememberUser(userId(userNamed("daemon")->uid));
+    machine.set({{"sessions", {{{"id", 2}, {"user", "sys"}}}}});
+    EXPECT_THAT(names(), ElementsAre("sys", "daemon", "bin"));
 }
 
 TEST(User, AnswersForHisSubordinatesButNotForWhomALogOnKnows) {

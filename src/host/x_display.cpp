@@ -1,8 +1,8 @@
 #include "host/x_display.h"
 
-#include <sys/socket.h>
 #include <sys/un.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <cstddef>
 #include <functional>
@@ -24,27 +24,14 @@ namespace {
 using Variables = std::map<std::string, std::string>;
 
 // Whoever connects to the display reaches a server that this user or root has started.
-ErrorCode checkServer(const std::string& number, const User& user) {
-    const std::string path = "/tmp/.X11-unix/X" + number;
-    ErrorCode found = Error::NotFound;
-    for (const std::string& name : {std::string(1, '\0') + path, path}) {  // programs try both
-        sockaddr_un address{.sun_family = AF_UNIX, .sun_path = {}};
-        name.copy(address.sun_path, sizeof address.sun_path - 1);
-        const auto size = socklen_t(offsetof(sockaddr_un, sun_path) + name.size());
-        const Descriptor socket(::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
-        if (connect(socket.get(), reinterpret_cast<const sockaddr*>(&address), size) != 0) {
-            if (errno == ENOENT || errno == ECONNREFUSED)
-                continue;
-            return fromErrno(errno);
-        }
-        ucred server{};
-        socklen_t length = sizeof server;
-        getsockopt(socket.get(), SOL_SOCKET, SO_PEERCRED, &server, &length);
-        if (user.uid != 0 && server.uid != 0 && server.uid != user.uid)
-            return Error::NotAllowed;
-        found = Error::None;
-    }
-    return found;
+ErrorCode checkServers(const std::string& display, const User& user) {
+    const auto servers = serversOf(display);
+    if (!servers)
+        return servers.code();
+    const bool areHis = std::ranges::all_of(*servers, [&](const ucred& server) {
+        return user.uid == 0 || server.uid == 0 || server.uid == user.uid;
+    });
+    return areHis ? Error::None : Error::NotAllowed;
 }
 
 Result<XDisplay> find(Variables known, const User& user) {
@@ -53,7 +40,7 @@ Result<XDisplay> find(Variables known, const User& user) {
     if (!name.starts_with(':') || digits == 1 ||
         name.find_first_not_of("0123456789.", 1) != name.npos)
         return Failure{Error::NotFound};
-    if (const ErrorCode refused = checkServer(name.substr(1, digits - 1), user))
+    if (const ErrorCode refused = checkServers(name.substr(0, digits), user))
         return Failure{refused};
     std::string cookies = known["XAUTHORITY"];
     if (cookies.empty())
@@ -82,6 +69,27 @@ Result<XDisplay> findInTime(const std::function<Variables()>& variables, const U
 }
 
 }  // namespace
+
+Result<std::vector<ucred>> serversOf(const std::string& display) {
+    const std::string path = "/tmp/.X11-unix/X" + display.substr(1);
+    std::vector<ucred> servers;
+    for (const std::string& name : {std::string(1, '\0') + path, path}) {
+        sockaddr_un address{.sun_family = AF_UNIX, .sun_path = {}};
+        name.copy(address.sun_path, sizeof address.sun_path - 1);
+        const auto size = socklen_t(offsetof(sockaddr_un, sun_path) + name.size());
+        const Descriptor socket(::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
+        if (connect(socket.get(), reinterpret_cast<const sockaddr*>(&address), size) != 0) {
+            if (errno == ENOENT || errno == ECONNREFUSED)
+                continue;
+            return Failure{fromErrno(errno)};
+        }
+        socklen_t length = sizeof(ucred);
+        getsockopt(socket.get(), SOL_SOCKET, SO_PEERCRED, &servers.emplace_back(), &length);
+    }
+    if (servers.empty())
+        return Failure{Error::NotFound};
+    return servers;
+}
 
 Result<XDisplay> displayOf(const Session& session) {
     const auto& user = session.user ? session.user : session.greeter;

@@ -1,8 +1,10 @@
 #pragma once
 
+#include <sys/socket.h>
 #include <sys/types.h>
 
 #include <string>
+#include <vector>
 
 #include "host/error.h"
 #include "host/session.h"
@@ -22,5 +24,9 @@ struct XDisplay {
 // NotFound: there is no X display. NotAllowed: it is another user's.
 Result<XDisplay> displayOf(const Session& session);
 Result<XDisplay> displayOf(pid_t program, const User& user);
+
+// Who may answer a program that connects to a display of this machine, as ":0": programs try two
+// sockets. NotFound: nobody.
+Result<std::vector<ucred>> serversOf(const std::string& display);
 
 }  // namespace host

@@ -4,10 +4,8 @@
 #include <lastlog.h>
 #include <sys/stat.h>
 #include <unistd.h>
-#include <utmp.h>
 
 #include <algorithm>
-#include <cstring>
 #include <optional>
 #include <unordered_map>
 
@@ -15,6 +13,7 @@
 #include "host/clock.h"
 #include "host/descriptor.h"
 #include "host/files.h"
+#include "host/logons.h"
 #include "host/machine.h"
 #include "host/root.h"
 #include "host/user.h"
@@ -30,7 +29,7 @@ namespace user {
 enum { Name, Password, Id, Group, Details, Home, Shell, Count };
 }
 namespace shadow {
-enum { Name, Password, ChangedOn, Count = 9 };
+enum { Name, Password, ChangedOn, ExpiresOn = 7, Count = 9 };  // on days since 1970
 }
 namespace group {
 enum { Name, Password, Id, Members, Count };
@@ -77,6 +76,10 @@ private:
     std::unordered_map<std::string, size_t> m_byName;
 };
 
+uid_t uidOf(const Fields& entry) {
+    return wholeNumber<uid_t>(entry[user::Id]).value_or(0);
+}
+
 // People's accounts are normal, and so is root's. The numbers are Debian's policy.
 uint32_t kindOf(const Fields& entry) {
     constexpr uid_t nobody = 65534;
@@ -94,6 +97,12 @@ int64_t secondsSince1970() {
 }
 constexpr int64_t day = 86400;
 
+// As log-ons take it: that day is the first without the account.
+bool hasExpired(const Fields& entry) {
+    const auto expiry = wholeNumber<uint32_t>(entry[shadow::ExpiresOn]);
+    return expiry && *expiry <= secondsSince1970() / day;
+}
+
 // The system keeps a record for each uid, in a file that may seem to be huge.
 uint32_t lastLogonOf(uid_t uid) {
     const Descriptor file(
@@ -102,31 +111,6 @@ uint32_t lastLogonOf(uid_t uid) {
     const bool isThere = file && pread(file.get(), &record, sizeof record,
                                        off_t(uid) * off_t(sizeof record)) == ssize_t(sizeof record);
     return isThere ? uint32_t(record.ll_time) : 0;
-}
-
-using Logons = std::unordered_map<std::string, uint32_t>;  // seconds since 1970, by name
-
-std::string recordedName(std::string_view name) {
-    return std::string(name.substr(0, sizeof(utmp::ut_user)));
-}
-
-// Desktops leave a record only here, in a file that the system begins anew each month.
-Logons recordedLogons() {
-    constexpr off_t mostRecords = 100'000;
-    Logons logons;
-    for (const char* path : {"/var/log/wtmp.1", "/var/log/wtmp"}) {
-        const Descriptor file(open(systemPath(path).c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
-        const off_t count = file ? lseek(file.get(), 0, SEEK_END) / off_t(sizeof(utmp)) : 0;
-        utmp record;
-        for (off_t i = std::max<off_t>(count - mostRecords, 0); i < count; ++i) {
-            if (pread(file.get(), &record, sizeof record, i * off_t(sizeof record)) ==
-                    ssize_t(sizeof record) &&
-                record.ut_type == USER_PROCESS)
-                logons[{record.ut_user, strnlen(record.ut_user, sizeof record.ut_user)}] =
-                    uint32_t(record.ut_tv.tv_sec);
-        }
-    }
-    return logons;
 }
 
 // Where pam_faillock has a file for each user who has failed to log on. An empty one is a clean
@@ -182,7 +166,7 @@ struct LocalAccounts::Files {
     List users{"/etc/passwd", user::Count}, passwords{"/etc/shadow", shadow::Count},
         groups{"/etc/group", group::Count};
     const std::string failures = failuresFolder();
-    std::optional<Logons> logons;
+    std::optional<std::unordered_map<std::string, uint32_t>> logons;  // seconds since 1970, by name
 };
 
 LocalAccounts::LocalAccounts(std::string_view server)
@@ -228,16 +212,10 @@ Result<Account> LocalAccounts::account(std::string_view name) {
     const Fields details = splitAny(entry[user::Details], ",");
     account.fullName = details[0];
     account.comment = details.size() > 4 ? details[4] : "";
-    const uid_t uid = wholeNumber<uid_t>(entry[user::Id]).value_or(0);
-    account.userId = userId(uid);
-    if (!m_files->logons)
-        m_files->logons = recordedLogons();
-    const auto logon = m_files->logons->find(recordedName(name));
-    account.lastLogon =
-        std::max(lastLogonOf(uid), logon == m_files->logons->end() ? 0 : logon->second);
+    account.userId = userId(uidOf(entry));
     account.flags = kindOf(entry);
     if (password) {
-        if (isDisabled((**password)[shadow::Password]))
+        if (isDisabled((**password)[shadow::Password]) || hasExpired(**password))
             account.flags |= Disabled;
         if (const auto changed = wholeNumber<int64_t>((**password)[shadow::ChangedOn]))
             account.passwordAge =
@@ -248,6 +226,20 @@ Result<Account> LocalAccounts::account(std::string_view name) {
         failures.st_size > 0)
         account.flags |= LockedOut;
     return account;
+}
+
+uint32_t LocalAccounts::lastLogon(std::string_view name) {
+    const auto entry = m_files->users.find(name);
+    if (!entry)
+        return 0;
+    auto& logons = m_files->logons;
+    if (!logons) {
+        logons.emplace();
+        for (LastLogon& logon : lastLogons())
+            logons->emplace(std::move(logon.user), logon.time);
+    }
+    const auto logon = logons->find(std::string(recordedName(name)));
+    return std::max(lastLogonOf(uidOf(**entry)), logon == logons->end() ? 0 : logon->second);
 }
 
 Result<std::vector<std::string>> LocalAccounts::groupsOf(std::string_view name) {

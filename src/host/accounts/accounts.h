@@ -16,7 +16,7 @@ namespace host {
 bool isThisMachine(std::string_view server);
 
 enum AccountFlags : uint32_t {
-    Disabled = 0x2,
+    Disabled = 0x2,         // or expired
     LockedOut = 0x10,       // or on the way there: each program has its own limit of failed log-ons
     NormalAccount = 0x200,  // a person's; the others belong to the system
 };
@@ -34,7 +34,6 @@ struct AccountPage {
 
 struct Account {
     std::string comment, fullName, userId;
-    uint32_t lastLogon;    // seconds since 1970; 0: never
     uint32_t passwordAge;  // seconds
     uint32_t flags;
 };
@@ -48,6 +47,9 @@ public:
 
     Result<AccountPage> page(uint32_t from, uint32_t count);
     Result<Account> account(std::string_view name);  // UserUnknown
+    // Seconds since 1970; 0: never, or longer ago than the system knows. The first call reads the
+    // log-ons of all accounts.
+    uint32_t lastLogon(std::string_view name);
     Result<std::vector<std::string>> groupsOf(std::string_view name);
 
     // Whether somebody with this password may change the accounts of others: root, and who is in

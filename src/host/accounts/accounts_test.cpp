@@ -4,12 +4,13 @@
 #include <signal.h>
 #include <sys/stat.h>
 #include <unistd.h>
-#include <utmp.h>
 
 #include "host/accounts/password.h"
 #include "host/accounts/testing.h"
+#include "host/clock.h"
 #include "host/process.h"
 #include "host/root.h"
+#include "host/test_logons.h"
 #include "text/strings.h"
 
 using host::Error;
@@ -19,13 +20,6 @@ namespace {
 
 class Accounts : public testing::Test {
 protected:
-    static std::string logonAt(uint32_t time, const char* name) {
-        utmp record{};
-        record.ut_type = USER_PROCESS;
-        record.ut_tv.tv_sec = int32_t(time);
-        strncpy(record.ut_user, name, sizeof record.ut_user);
-        return {reinterpret_cast<const char*>(&record), sizeof record};
-    }
     std::string shadow() { return *host::readFile(m_machine.path() + "system/etc/shadow"); }
 
     host::TestHost m_machine;
@@ -42,8 +36,7 @@ TEST_F(Accounts, areDescribed) {
     std::string logons(1002 * record, '\0');
     logons.replace(1001 * record, 4, "\x80\x7e\x01\x65");
     m_machine.system("/var/log/lastlog", logons);
-    m_machine.system("/var/log/wtmp.1", logonAt(0x65017e7f, "alice") + logonAt(7, "daemon"));
-    m_machine.system("/var/log/wtmp", logonAt(0x65017e70, "alice") + "damaged");
+    useLogons(m_machine, {"alice", "daemon"});
 
     const auto page = host::LocalAccounts(".").page(0, 10);
     ASSERT_EQ(page->entries.size(), 2u);
@@ -54,12 +47,33 @@ TEST_F(Accounts, areDescribed) {
     EXPECT_EQ(alice->userId, "S-1-22-1-1001");
     EXPECT_EQ(alice->flags, host::NormalAccount | host::Disabled);
     EXPECT_GT(alice->passwordAge, 0u);
-    EXPECT_EQ(alice->lastLogon, 0x65017e80u);
-    EXPECT_EQ(host::LocalAccounts(".").account("daemon")->lastLogon, 7u) << "at a desktop";
+    EXPECT_EQ(host::LocalAccounts(".").lastLogon("alice"), 0x65017e80u);
+    EXPECT_EQ(host::LocalAccounts(".").lastLogon("daemon"), 2u) << "at a desktop";
     EXPECT_THAT(*host::LocalAccounts(".").groupsOf("alice"), ElementsAre("alice", "sales"));
 
     EXPECT_EQ(host::LocalAccounts(".").account("bob").code(), Error::UserUnknown);
     EXPECT_EQ(host::LocalAccounts("other").account("alice").code(), Error::OtherComputer);
+}
+
+TEST_F(Accounts, areDisabledByTheirPasswordOrTheirLastDay) {
+    const auto today = std::chrono::duration_cast<std::chrono::days>(host::wallTime()).count();
+    const struct {
+        std::string password, expiry;
+        bool isDisabled;
+    } cases[] = {{"x", "", false},
+                 {"!x", "", true},
+                 {"*", "", true},
+                 {"x", "1", true},  // as "usermod --expiredate 1" writes it
+                 {"x", std::to_string(today), true},
+                 {"x", std::to_string(today + 2), false}};
+    useAccounts(m_machine, {{"alice", 1001}});
+    for (const auto& [password, expiry, isDisabled] : cases) {
+        m_machine.system("/etc/shadow",
+                         "alice:" + password + ":19000:0:99999:7::" + expiry + ":\n");
+        EXPECT_EQ(bool(host::LocalAccounts(".").account("alice")->flags & host::Disabled),
+                  isDisabled)
+            << password << " " << expiry;
+    }
 }
 
 TEST_F(Accounts, getANewPassword) {
