@@ -211,7 +211,8 @@ Variables desktopOf(const Session& session, std::vector<Variables> programs) {
             continue;
         const bool isOwn = isStarted ? program.contains("SESSION_MANAGER") : bool(named);
         Variables& known = isOwn ? own : others;
-        if (known.empty() || displayIn(known) == displayIn(program))
+        // On Wayland the first to know is the server for X, which has no display itself.
+        if (displayIn(known).empty() || displayIn(known) == displayIn(program))
             known.merge(program);
     }
     if (own.empty() || isStarted)
