@@ -79,7 +79,8 @@ duk_ret_t dnsResolve(duk_context* script) {
     hints.ai_family = AF_INET;
     hints.ai_socktype = SOCK_STREAM;
     addrinfo* found = nullptr;
-    if (getaddrinfo(duk_safe_to_string(script, 0), nullptr, &hints, &found) != 0) {
+    const char* const host = duk_get_string(script, 0);  // none: another lookup had no answer
+    if (!host || getaddrinfo(host, nullptr, &hints, &found) != 0) {
         duk_push_null(script);
         return 1;
     }
