@@ -145,7 +145,8 @@ std::string ProxyLogon::nextToken() {
 
 // "Negotiate" stands for Kerberos or NTLM. The library tries both in one go, for half a minute when
 // Kerberos' server is silent, and doesn't tell whether that one has refused the password. So we ask
-// there first.
+// there first. A wrong password isn't shown to the same domain again by NTLM, as each time brings
+// the user's account nearer to being locked.
 std::string ProxyLogon::firstToken() {
     constexpr std::chrono::seconds patience(5);
     const auto begin = [credential = m_credential,
@@ -160,7 +161,8 @@ std::string ProxyLogon::firstToken() {
         try {
             GSS::SSPIManager().createCredential(GSS::InitiateOnly, credential, GSS::mechKerberos());
         } catch (const GSS::SSPIException& error) {
-            if (error.status() == host::sspi::SEC_E_LOGON_DENIED)
+            if (error.status() == host::sspi::SEC_E_LOGON_DENIED ||
+                error.status() == host::sspi::SEC_E_UNKNOWN_CREDENTIALS)
                 throw;
         }
         return begin(GSS::mechSPNEGO());
@@ -170,8 +172,12 @@ std::string ProxyLogon::firstToken() {
         try {
             first = net::callInTime("kerberos", patience, beginWithKerberos);
         } catch (const GSS::SSPIException& error) {
+            if (error.status() == host::sspi::SEC_E_LOGON_DENIED) {
+                ++m_refusals;
+                m_failed |= NTLM;
+                throw;
+            }
             LOG(SOCK_PROXY, DBG1) << "HTTP: No logon with Kerberos: " << error.what();
-            m_refusals += error.status() == host::sspi::SEC_E_LOGON_DENIED;
         }
     }
     if (!first)
