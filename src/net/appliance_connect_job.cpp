@@ -185,9 +185,11 @@ void ApplianceConnectJob::explain(const net::Tunnel& tunnel) {
         return explain(Trouble::FromHere, reasonOf(tunnel.error));
     const std::string name = "the proxy " + proxy.ToURI();
     if (tunnel.authRequired) {
-        const bool hasPassword = m_route.known && m_route.known->credential(proxy);
-        m_trouble = {Trouble::ToProxy,
-                     name + (hasPassword ? " doesn't let us log on" : " wants a password")};
+        if (m_route.known && m_route.known->credential(proxy))
+            m_trouble = {Trouble::ToProxy, name + " doesn't let us log on"};
+        else
+            m_trouble = {m_route.isTrusted() ? Trouble::ToPassword : Trouble::ToProxy,
+                         net::passwordWanted(proxy)};
     } else if (tunnel.refusal != 0) {
         m_trouble = {Trouble::ToProxy, name + " answers " + std::to_string(tunnel.refusal) +
                                            " to the wish for " + m_route.destination.ToString()};

@@ -1,5 +1,6 @@
 #include "net/proxy_logon.h"
 
+#include "host/proxy/proxy_settings.h"
 #include "log/log.h"
 #include "net/call_in_time.h"
 #include "net/gss/sspi_exception.h"
@@ -36,6 +37,15 @@ Scheme nextScheme(Scheme failed, unsigned offered) {
             return scheme;
     }
     return ProxyLogon::None;
+}
+
+// Administrators write it into the machine's environment.
+std::shared_ptr<ICredential> machinesCredential(const net::ProxyServer& proxy) {
+    for (host::ProxyUser& user : host::machineProxyUsers()) {
+        if (net::ProxyServer::FromString(user.proxy) == proxy)
+            return net::makeProxyCredential(user.name, user.password.data(), user.password.size());
+    }
+    return nullptr;
 }
 
 void append(WipedVector<char>& secret, std::string_view text) {
@@ -96,8 +106,10 @@ bool ProxyLogon::choose(const std::vector<std::string>& offers) {
         ++m_refusals;
     }
     readOffers(offers);
-    if (m_known && !std::exchange(m_hasBegun, true))
+    if (m_known && !std::exchange(m_hasBegun, true)) {
+        m_known->offerCredential(m_proxy, machinesCredential(m_proxy));
         m_credential = m_known->beginLogon(m_proxy);
+    }
 
     if (!(m_offered & m_scheme)) {
         LOG(SOCK_PROXY, DBG3) << "HTTP: Proxy no longer supports " << int(m_scheme);
