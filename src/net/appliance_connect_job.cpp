@@ -103,6 +103,7 @@ int ApplianceConnectJob::openTunnel(const host::Wait& wait) {
     const bool isCancelled = wait.abort && *wait.abort;
     if (tunnel.socket && !isCancelled) {
         m_socket = std::move(tunnel.socket);
+        m_askProxy = std::move(tunnel.askProxy);
         return net::Connected;
     }
     if (isCancelled && !tunnel.authRequired)
@@ -116,7 +117,7 @@ int ApplianceConnectJob::openTunnel(const host::Wait& wait) {
 int ApplianceConnectJob::startTLS(const host::Wait& wait) {
     const SocketWatch watch(wait);
     const std::unique_ptr<CTCPSocket> plain = std::move(m_socket);
-    auto secure = std::make_unique<CTCPSSLClientSocket>();
+    auto secure = std::make_unique<CTCPSSLClientSocket>(std::move(m_askProxy));
     try {
         secure->adoptConnection(*plain);
     } catch (const std::exception& error) {

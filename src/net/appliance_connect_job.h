@@ -50,5 +50,6 @@ private:
 
     const ProxyCandidate m_route;
     const Request m_request;
+    net::AskProxy m_askProxy;  // of the tunnel
     Trouble m_trouble;
 };

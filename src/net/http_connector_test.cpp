@@ -388,6 +388,70 @@ TEST_F(HttpConnector, logsOnToAnAccountThatOnlyBasicKnows) {
     }
 }
 
+// As administrators write it into /etc/environment.
+TEST_F(HttpConnector, knowsThePasswordOfTheMachinesEnvironment) {
+    std::string right = "p@ss";
+    std::atomic<int> shown = 0;
+    peers::Server server([&](CTCPSocket& client) {
+        for (std::string request; !(request = peers::readHead(client)).empty();) {
+            const std::string words = headerOf(request, "Proxy-Authorization");
+            shown += !words.empty();
+            peers::send(client, words == "Basic " + base64Encode("ada:" + right)
+                                    ? granted
+                                    : refused("Basic"));
+        }
+    });
+    const ProxyCandidate way = route(server.port());
+    const auto attempt = [&] { return connectThroughHttp(way, {10s, &m_abort}).socket != nullptr; };
+    const auto write = [&](const std::string& password, uint16_t port) {
+        setenv("https_proxy",
+               ("http://ada:" + password + "@127.0.0.1:" + std::to_string(port)).c_str(), true);
+    };
+    write("p%40ss", server.port() + 1);
+    EXPECT_FALSE(attempt());
+    write("p%40ss", server.port());
+    EXPECT_TRUE(attempt());
+
+    // Somebody enters a new one that is wrong. The two take turns, and never more often than
+    // others.
+    way.known->setCredential(way.proxy, user(u"new", u"ada"));
+    right = "other";
+    EXPECT_FALSE(attempt());
+    EXPECT_FALSE(attempt());
+    shown = 0;
+    for (int i = 0; i < 20; ++i) {
+        host::shiftClocks(3min, 3min);
+        EXPECT_FALSE(attempt());
+    }
+    EXPECT_LE(shown, 4);
+    write("other", server.port());
+    EXPECT_TRUE(attempt());
+    unsetenv("https_proxy");
+}
+
+// Revocation lists come that way. Whether the proxy gives them out says nothing of the password.
+TEST_F(HttpConnector, asksForOtherAddressesWithTheSameLogon) {
+    m_credential = user(u"secret");
+    std::string offer = "NTLM";
+    peers::Server server([&](CTCPSocket& client) {
+        Acceptor acceptor;
+        for (std::string request; !(request = peers::readHead(client)).empty();) {
+            std::string answer = offer == "NTLM" ? acceptor.answer(offer, request) : refused(offer);
+            EXPECT_FALSE(headerOf(request, "Proxy-Authorization").starts_with("Basic"));
+            if (answer == granted && request.starts_with("GET http://lists.example/root "))
+                answer = "HTTP/1.1 200 OK\r\nContent-Length: 4\r\n\r\nlist";
+            peers::send(client, answer);
+        }
+    });
+    const ProxyCandidate way = route(server.port());
+    const Tunnel tunnel = connectThroughHttp(way, {10s, &m_abort});
+    ASSERT_TRUE(tunnel.socket);
+    EXPECT_EQ(tunnel.askProxy("http://lists.example/root"), "list");
+    offer = "Basic";  // as an impostor does
+    EXPECT_THROW(tunnel.askProxy("http://lists.example/root"), std::runtime_error);
+    EXPECT_TRUE(way.known->beginLogon(way.proxy));
+}
+
 TEST_F(HttpConnector, connectsAgainWhenTheProxyHasClosed) {
     m_credential = user(u"secret");
     const char* const closing[] = {

@@ -66,11 +66,37 @@ void ProxyLogon::end(Outcome outcome) {
     m_credential.reset();
 }
 
-void ProxyLogon::accepted() {
-    if (m_scheme == Basic)
-        end(m_isShown ? Outcome::AcceptedInClear : Outcome::Unknown);
-    else
-        end(m_context ? Outcome::Accepted : Outcome::Unknown);
+ProxyLogon::Accepted ProxyLogon::accepted() {
+    const bool isClear = m_scheme == Basic;
+    if (!(isClear ? m_isShown : m_context != nullptr)) {
+        end(Outcome::Unknown);
+        return {};
+    }
+    Accepted accepted{m_credential, m_scheme};
+    end(isClear ? Outcome::AcceptedInClear : Outcome::Accepted);
+    return accepted;
+}
+
+CHTTPResponse ProxyLogon::exchange(CHTTPRequest& request, Asker asker,
+                                   const std::function<std::unique_ptr<CTCPSocket>()>& connect,
+                                   const host::Wait& wait, size_t largestBody) {
+    const bool isProxy = asker == Proxy;
+    request.setHeader("Connection", "Keep-Alive");  // NTLM logs a connection on
+    std::unique_ptr<CTCPSocket> socket;
+    while (true) {
+        if (!socket)
+            socket = connect();
+        CHTTPResponse page = request.exchange(*socket, wait, largestBody);
+        WipedVector<char> words;
+        if (page.getStatusCode() != asker ||
+            !choose(page.getHeaders(isProxy ? "Proxy-Authenticate" : "WWW-Authenticate")) ||
+            !answer(words))
+            return page;
+        request.setHeader(isProxy ? "Proxy-Authorization" : "Authorization",
+                          {words.data(), words.size()});
+        if (!page.keepsConnection() || m_hasChangedScheme)
+            socket.reset();
+    }
 }
 
 void ProxyLogon::readOffers(const std::vector<std::string>& offers) {
