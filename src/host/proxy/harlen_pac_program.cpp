@@ -9,6 +9,7 @@
 #include <grp.h>
 #include <malloc.h>
 #include <netdb.h>
+#include <nss.h>
 #include <sys/prctl.h>
 #include <sys/resource.h>
 #include <sys/socket.h>
@@ -146,6 +147,8 @@ int main(int count, char** arguments) {
     const int file = open(arguments[1], O_RDWR | O_CLOEXEC | O_NOFOLLOW);
     if (file < 0 || !dropRights() || !setLimits())
         return 1;
+    // systemd's resolver would take minutes for a name that nobody knows, whatever it is told.
+    __nss_configure_lookup("hosts", "files dns");
     std::string answer;
     const bool done = evaluate(readAll(file), arguments[2], arguments[3], answer) &&
                       answer.size() <= longestAnswer && ftruncate(file, 0) == 0 &&
