@@ -103,6 +103,7 @@ int ApplianceConnectJob::openTunnel(const host::Wait& wait) {
     const bool isCancelled = wait.abort && *wait.abort;
     if (tunnel.socket && !isCancelled) {
         m_socket = std::move(tunnel.socket);
+        m_askProxy = std::move(tunnel.askProxy);
         return net::Connected;
     }
     if (isCancelled && !tunnel.authRequired)
@@ -116,7 +117,7 @@ int ApplianceConnectJob::openTunnel(const host::Wait& wait) {
 int ApplianceConnectJob::startTLS(const host::Wait& wait) {
     const SocketWatch watch(wait);
     const std::unique_ptr<CTCPSocket> plain = std::move(m_socket);
-    auto secure = std::make_unique<CTCPSSLClientSocket>();
+    auto secure = std::make_unique<CTCPSSLClientSocket>(std::move(m_askProxy));
     try {
         secure->adoptConnection(*plain);
     } catch (const std::exception& error) {
@@ -185,9 +186,11 @@ void ApplianceConnectJob::explain(const net::Tunnel& tunnel) {
         return explain(Trouble::FromHere, reasonOf(tunnel.error));
     const std::string name = "the proxy " + proxy.ToURI();
     if (tunnel.authRequired) {
-        const bool hasPassword = m_route.known && m_route.known->credential(proxy);
-        m_trouble = {Trouble::ToProxy,
-                     name + (hasPassword ? " doesn't let us log on" : " wants a password")};
+        if (m_route.known && m_route.known->credential(proxy))
+            m_trouble = {Trouble::ToProxy, name + " doesn't let us log on"};
+        else
+            m_trouble = {m_route.isTrusted() ? Trouble::ToPassword : Trouble::ToProxy,
+                         net::passwordWanted(proxy)};
     } else if (tunnel.refusal != 0) {
         m_trouble = {Trouble::ToProxy, name + " answers " + std::to_string(tunnel.refusal) +
                                            " to the wish for " + m_route.destination.ToString()};

@@ -30,9 +30,9 @@ public:
     const ProxyCandidate& route() const { return m_route; }
 
     // Why it failed, in words for administrators. Of several attempts the one that came furthest
-    // tells most.
+    // tells most; one that only lacks a password tells more than a stranger on another way.
     struct Trouble {
-        enum Progress { Nowhere, FromHere, ToProxy, ToServer, ToCertificate, ToAnswer };
+        enum Progress { Nowhere, FromHere, ToProxy, ToServer, ToCertificate, ToPassword, ToAnswer };
         Progress progress = Nowhere;
         std::string reason = {};  // empty: it was cancelled
     };
@@ -50,5 +50,6 @@ private:
 
     const ProxyCandidate m_route;
     const Request m_request;
+    net::AskProxy m_askProxy;  // of the tunnel
     Trouble m_trouble;
 };

@@ -85,6 +85,11 @@ std::unique_ptr<CTCPSocket> CConnectionFactory::connectHTTP(const Hosts& hosts, 
         .socket;
 }
 
+std::string CConnectionFactory::missing() {
+    const auto proxy = m_known->withoutPassword();
+    return proxy ? net::passwordWanted(*proxy) : "";
+}
+
 ConnectionResult CConnectionFactory::connectPrivateAllowAutoProxy(
     const Hosts& hosts, const ApplianceConnectJob::Request& request, int timeoutSeconds,
     bool mayAsk) {

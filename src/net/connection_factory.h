@@ -66,6 +66,10 @@ public:
     std::unique_ptr<CTCPSocket> connectHTTP(const Hosts& hosts, bool useTLS, int timeoutSeconds,
                                             bool mayAsk = true);
 
+    // What an attempt may lack that is still under way, in words for administrators. Empty: nothing
+    // that is known.
+    std::string missing();
+
     // Looks for proxies that lead to the hosts, on request in a process of the user at the console,
     // who may know others than the service does and is asked for passwords. False when there is no
     // way.

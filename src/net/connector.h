@@ -6,6 +6,7 @@
 #include "host/wait.h"
 #include "net/proxy_candidate.h"
 #include "socket/tcp_socket.h"
+#include "socket/unverified_download.h"
 
 namespace net {
 
@@ -15,6 +16,7 @@ struct Tunnel {
     int error = 0;                       // of the socket; 0: it was something else
     bool authRequired = false;           // the proxy wants to know who we are
     unsigned refusal = 0;                // with this HTTP status it lets nobody through
+    AskProxy askProxy = {};              // for other addresses behind it, if it is one for HTTP
 };
 
 // One for each kind of proxy. Each step that can block has the whole limit for itself, and once the

@@ -6,6 +6,7 @@
 #include "runtime/thread.h"
 #include "socket/socket_watch.h"
 #include "text/strings.h"
+#include "text/uri.h"
 
 namespace net {
 namespace {
@@ -69,6 +70,25 @@ bool succeeds(const char* failure, Call call) try {
     return false;
 }
 
+// What a plain HTTP server behind the proxy has at an address. The password goes there as it has
+// just been accepted and in no other way; whatever the proxy says to it now tells nothing about it.
+std::string get(const std::string& address, const HostPortPair& proxy,
+                const ProxyLogon::Accepted& accepted) {
+    CHTTPRequest request(uri(address).host.value_or(""), CHTTPRequest::Get10, address);
+    const auto connect = [&] {
+        auto socket = std::make_unique<CTCPSocket>();
+        if (!socket->connect(proxy.host(), proxy.port()))
+            throw std::runtime_error(ASocket::errorText(socket->connectError()));
+        return socket;
+    };
+    ProxyLogon logon(accepted.credential, proxy.host(), accepted.scheme);
+    const CHTTPResponse response =
+        logon.exchange(request, ProxyLogon::Proxy, connect, {}, largestDownload);
+    if (response.getStatusCode() != 200)
+        throw std::runtime_error("status " + std::to_string(response.getStatusCode()));
+    return response.getBody();
+}
+
 // A conversation with the proxy about one tunnel, over as many connections as it takes.
 class Conversation {
 public:
@@ -77,7 +97,8 @@ public:
 
     Tunnel openTunnel() {
         const bool isOpen = negotiate();
-        return {isOpen ? std::move(m_socket) : nullptr, m_error, m_authRequired, m_refusal};
+        return {isOpen ? std::move(m_socket) : nullptr, m_error, m_authRequired, m_refusal,
+                std::move(m_askProxy)};
     }
 
 private:
@@ -95,6 +116,7 @@ private:
     int m_error = 0;  // of the socket
     bool m_authRequired = false;
     unsigned m_refusal = 0;
+    AskProxy m_askProxy;
     ProxyLogon m_logon;
     security::WipedVector<char> m_authorization;  // for the next request
     std::unique_ptr<CTCPSocket> m_socket;         // none after the proxy has ended a connection
@@ -129,7 +151,8 @@ bool Conversation::negotiate() {
             return false;
         }
         if (m_logon.finish(response.offers)) {
-            m_logon.accepted();
+            m_askProxy = [proxy = m_route.proxy.hostPort, logon = m_logon.accepted()](
+                             const std::string& address) { return get(address, proxy, logon); };
             LOG(SOCK_PROXY, NOTICE) << "HTTP: Proxy connected";
             m_socket->setTargetHost(m_route.destination.host(), m_route.destination.port());
             return true;

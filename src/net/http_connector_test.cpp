@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include <fstream>
+#include <set>
 
 #include "host/clock.h"
 #include "host/logon/test_ntlm.h"
@@ -122,6 +123,13 @@ protected:
         return std::make_shared<UsernamePasswordCredential>(
             std::move(name),
             SecureBuffer::fromBytes(password.data(), (password.size() + 1) * sizeof(char16_t)));
+    }
+    // For the domain "CORP".
+    void useKerberos(const peers::Server& server) {
+        std::ofstream(m_machine.path() + "krb5.conf")
+            << "[libdefaults]\ndns_lookup_kdc = false\nudp_preference_limit = 1\n"
+               "[realms]\nCORP = {\nkdc = 127.0.0.1:"
+            << server.port() << "\n}\n";
     }
     size_t requests() {
         m_server.reset();
@@ -269,15 +277,17 @@ std::string der(int tag, const std::string& content) {
     return std::string{char(tag), char(content.size())} + content;
 }
 
-// Kerberos' server of the domain, to whom every password is wrong.
-void refuseByKerberos(CTCPSocket& client) {
+enum KerberosError : char { UserUnknown = 6, PasswordWrong = 24 };
+
+// What Kerberos' server of the domain does to whoever wants to log on.
+void refuseByKerberos(CTCPSocket& client, KerberosError why) {
     const auto number = [](int tag, char value) { return der(tag, der(0x02, {value})); };
     const std::string server =
         der(0x30, number(0xA0, 2) + der(0xA1, der(0x30, der(0x1B, "krbtgt"))));
     const std::string error = der(
         0x7E, der(0x30, number(0xA0, 5) + number(0xA1, 30) +
                             der(0xA4, der(0x18, "20260101000000Z")) + number(0xA5, 0) +
-                            number(0xA6, 24) + der(0xA9, der(0x1B, "CORP")) + der(0xAA, server)));
+                            number(0xA6, why) + der(0xA9, der(0x1B, "CORP")) + der(0xAA, server)));
     char request[4];
     int failure;
     client.read(CTCPSocket::WaitAll, request, sizeof request, failure);
@@ -293,11 +303,9 @@ TEST_F(HttpConnector, sparesTheDomainToo) {
         while (!peers::readHead(client).empty())
             peers::send(client, refused("Negotiate"));
     });
-    std::optional<peers::Server> kerberos(refuseByKerberos);
-    std::ofstream(m_machine.path() + "krb5.conf")
-        << "[libdefaults]\ndns_lookup_kdc = false\nudp_preference_limit = 1\n"
-           "[realms]\nCORP = {\nkdc = 127.0.0.1:"
-        << kerberos->port() << "\n}\n";
+    std::optional<peers::Server> kerberos(
+        [](CTCPSocket& client) { refuseByKerberos(client, PasswordWrong); });
+    useKerberos(*kerberos);
     const auto isCounted = [&] {
         const ProxyCandidate way = route(server.port());
         EXPECT_FALSE(connectThroughHttp(way, {10s, &m_abort}).socket);
@@ -306,6 +314,32 @@ TEST_F(HttpConnector, sparesTheDomainToo) {
     EXPECT_TRUE(isCounted());
     kerberos.reset();
     EXPECT_FALSE(isCounted());
+}
+
+// Each time that the domain sees a wrong password the user's account is nearer to being locked. But
+// it may have users whom Kerberos doesn't know.
+TEST_F(HttpConnector, showsTheDomainAWrongPasswordOnce) {
+    m_credential = user(u"guess");
+    std::set<std::string> heard;
+    peers::Server server([&](CTCPSocket& client) {
+        for (std::string request; !(request = peers::readHead(client)).empty();) {
+            const std::string words = headerOf(request, "Proxy-Authorization");
+            heard.insert(words.substr(0, words.find(' ')));
+            peers::send(client, refused("Negotiate\r\nProxy-Authenticate: NTLM\r\n"
+                                        "Proxy-Authenticate: Basic"));
+        }
+    });
+    std::atomic<KerberosError> why = PasswordWrong;
+    const peers::Server kerberos([&](CTCPSocket& client) { refuseByKerberos(client, why); });
+    useKerberos(kerberos);
+    const auto schemes = [&] {
+        heard.clear();
+        EXPECT_FALSE(connectThroughHttp(route(server.port()), {10s, &m_abort}).socket);
+        return heard;
+    };
+    EXPECT_EQ(schemes(), (std::set<std::string>{"", "Basic"}));
+    why = UserUnknown;
+    EXPECT_EQ(schemes(), (std::set<std::string>{"", "Negotiate", "NTLM", "Basic"}));
 }
 
 // As with an account that the proxy keeps itself, beside those of the domain.
@@ -352,6 +386,70 @@ TEST_F(HttpConnector, logsOnToAnAccountThatOnlyBasicKnows) {
         EXPECT_FALSE(attempt()) << scheme;
         EXPECT_EQ(shown, 3) << scheme;
     }
+}
+
+// As administrators write it into /etc/environment.
+TEST_F(HttpConnector, knowsThePasswordOfTheMachinesEnvironment) {
+    std::string right = "p@ss";
+    std::atomic<int> shown = 0;
+    peers::Server server([&](CTCPSocket& client) {
+        for (std::string request; !(request = peers::readHead(client)).empty();) {
+            const std::string words = headerOf(request, "Proxy-Authorization");
+            shown += !words.empty();
+            peers::send(client, words == "Basic " + base64Encode("ada:" + right)
+                                    ? granted
+                                    : refused("Basic"));
+        }
+    });
+    const ProxyCandidate way = route(server.port());
+    const auto attempt = [&] { return connectThroughHttp(way, {10s, &m_abort}).socket != nullptr; };
+    const auto write = [&](const std::string& password, uint16_t port) {
+        setenv("https_proxy",
+               ("http://ada:" + password + "@127.0.0.1:" + std::to_string(port)).c_str(), true);
+    };
+    write("p%40ss", server.port() + 1);
+    EXPECT_FALSE(attempt());
+    write("p%40ss", server.port());
+    EXPECT_TRUE(attempt());
+
+    // Somebody enters a new one that is wrong. The two take turns, and never more often than
+    // others.
+    way.known->setCredential(way.proxy, user(u"new", u"ada"));
+    right = "other";
+    EXPECT_FALSE(attempt());
+    EXPECT_FALSE(attempt());
+    shown = 0;
+    for (int i = 0; i < 20; ++i) {
+        host::shiftClocks(3min, 3min);
+        EXPECT_FALSE(attempt());
+    }
+    EXPECT_LE(shown, 4);
+    write("other", server.port());
+    EXPECT_TRUE(attempt());
+    unsetenv("https_proxy");
+}
+
+// Revocation lists come that way. Whether the proxy gives them out says nothing of the password.
+TEST_F(HttpConnector, asksForOtherAddressesWithTheSameLogon) {
+    m_credential = user(u"secret");
+    std::string offer = "NTLM";
+    peers::Server server([&](CTCPSocket& client) {
+        Acceptor acceptor;
+        for (std::string request; !(request = peers::readHead(client)).empty();) {
+            std::string answer = offer == "NTLM" ? acceptor.answer(offer, request) : refused(offer);
+            EXPECT_FALSE(headerOf(request, "Proxy-Authorization").starts_with("Basic"));
+            if (answer == granted && request.starts_with("GET http://lists.example/root "))
+                answer = "HTTP/1.1 200 OK\r\nContent-Length: 4\r\n\r\nlist";
+            peers::send(client, answer);
+        }
+    });
+    const ProxyCandidate way = route(server.port());
+    const Tunnel tunnel = connectThroughHttp(way, {10s, &m_abort});
+    ASSERT_TRUE(tunnel.socket);
+    EXPECT_EQ(tunnel.askProxy("http://lists.example/root"), "list");
+    offer = "Basic";  // as an impostor does
+    EXPECT_THROW(tunnel.askProxy("http://lists.example/root"), std::runtime_error);
+    EXPECT_TRUE(way.known->beginLogon(way.proxy));
 }
 
 TEST_F(HttpConnector, connectsAgainWhenTheProxyHasClosed) {

@@ -47,6 +47,10 @@ std::string sectionOf(const ProxyServer& proxy) {
 
 }  // namespace
 
+std::string passwordWanted(const ProxyServer& proxy) {
+    return "the proxy " + proxy.ToURI() + " wants a password";
+}
+
 std::shared_ptr<ICredential> makeProxyCredential(std::string_view user, char* password,
                                                  size_t length) {
     SecureBuffer buffer = secureUtf8ToWide(password, length);
@@ -147,7 +151,24 @@ std::shared_ptr<ICredential> KnownProxies::beginLogon(const ProxyServer& proxy) 
         return nullptr;
     }
     record.isOnTrial = record.credential && !record.isRight;
+    if (!record.credential)
+        record.askedInVain = clocks::wallSeconds();
     return record.credential;
+}
+
+std::optional<ProxyServer> KnownProxies::withoutPassword() {
+    constexpr int64_t lately = 100;
+    std::vector<ProxyServer> proxies;
+    {
+        const std::lock_guard lock(m_mutex);
+        for (const auto& [name, record] : m_records) {
+            if (!record.credential && clocks::isRecent(record.askedInVain, lately))
+                proxies.push_back(ProxyServer::FromPacString(name));
+        }
+    }
+    const auto found = std::ranges::find_if(
+        proxies, [this](const ProxyServer& proxy) { return isTrusted(proxy); });
+    return found == proxies.end() ? std::nullopt : std::optional(*found);
 }
 
 void KnownProxies::endLogon(const ProxyServer& proxy,
@@ -225,7 +246,7 @@ void KnownProxies::offerCredential(const ProxyServer& proxy,
     const auto isWanted = [&] {
         const std::lock_guard lock(m_mutex);
         const Record& record = at(proxy);
-        return !record.credential || record.refusals > 0;
+        return (!record.credential || record.refusals > 0) && !isSame(record.other, credential);
     };
     if (credential && isWanted())
         setCredential(proxy, credential);

@@ -4,6 +4,7 @@
 #include <map>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -50,6 +51,8 @@ public:
     std::shared_ptr<ICredential> beginLogon(const ProxyServer& proxy);
     void endLogon(const ProxyServer& proxy, const std::shared_ptr<ICredential>& credential,
                   Outcome outcome, int refusals = 1);
+    // A trusted one that has lately asked for a password which nobody has given.
+    std::optional<ProxyServer> withoutPassword();
 
     // Whether it may have the password as it is. Not for some days after the proxy has insisted on
     // a logon that hides it, as somebody else may answer under its name.
@@ -59,7 +62,8 @@ public:
     // For a process that mustn't see the passwords: all else that it has to know of the proxies.
     // The other is new.
     void copyFactsTo(KnownProxies& other);
-    // Takes a password from somebody who may be wrong: only where there is none, or a refused one.
+    // Takes a password from somebody who may be wrong: only where there is none, or a refused one,
+    // and not the last one before again, or the two would be shown without a pause.
     void offerCredential(const ProxyServer& proxy, const std::shared_ptr<ICredential>& credential);
     // The same from somebody who may also be ahead of his time: it is kept until it is wanted.
     void reserveCredential(const ProxyServer& proxy,
@@ -72,6 +76,7 @@ private:
         std::shared_ptr<ICredential> reserve;  // for when the present one is refused
         int refusals = 0;                      // since one was last accepted
         int64_t refused = 0;
+        int64_t askedInVain = 0;  // for a password that nobody has given
         int64_t hidden = 0;    // when it last let us log on without showing the password, or had to
         bool isClear = false;  // the last logon that worked showed it
         std::string trustedIn;  // a network, or everywhere
@@ -94,6 +99,8 @@ private:
     std::condition_variable m_logonEnded;
     std::map<std::string, Record> m_records;  // by the name of their section
 };
+
+std::string passwordWanted(const ProxyServer& proxy);  // in words for administrators
 
 // The password is UTF-8, and zeroed.
 std::shared_ptr<ICredential> makeProxyCredential(std::string_view user, char* password,

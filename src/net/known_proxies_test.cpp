@@ -50,6 +50,16 @@ TEST_F(KnownProxiesTest, remembersARefusalAfterARestart) {
     EXPECT_TRUE(open().beginLogon(m_proxy));
 }
 
+TEST_F(KnownProxiesTest, knowsWhoAsksInVain) {
+    KnownProxies known = open();
+    EXPECT_FALSE(known.beginLogon(m_proxy));
+    EXPECT_FALSE(known.withoutPassword());  // anybody may have announced it
+    known.trust(m_proxy, net::Trust::Always);
+    EXPECT_EQ(known.withoutPassword(), ProxyServer::FromString("proxy:3128"));
+    known.setCredential(m_proxy, user("x"));
+    EXPECT_FALSE(known.withoutPassword());
+}
+
 TEST_F(KnownProxiesTest, tellsAnotherProcessNoPasswordAndTakesOneOnlyForWantOfIts) {
     KnownProxies known = open();
     known.setCredential(m_proxy, user("x"));

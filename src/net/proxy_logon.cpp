@@ -1,5 +1,6 @@
 #include "net/proxy_logon.h"
 
+#include "host/proxy/proxy_settings.h"
 #include "log/log.h"
 #include "net/call_in_time.h"
 #include "net/gss/sspi_exception.h"
@@ -38,6 +39,15 @@ Scheme nextScheme(Scheme failed, unsigned offered) {
     return ProxyLogon::None;
 }
 
+// Administrators write it into the machine's environment.
+std::shared_ptr<ICredential> machinesCredential(const net::ProxyServer& proxy) {
+    for (host::ProxyUser& user : host::machineProxyUsers()) {
+        if (net::ProxyServer::FromString(user.proxy) == proxy)
+            return net::makeProxyCredential(user.name, user.password.data(), user.password.size());
+    }
+    return nullptr;
+}
+
 void append(WipedVector<char>& secret, std::string_view text) {
     secret.insert(secret.end(), text.begin(), text.end());
 }
@@ -56,11 +66,37 @@ void ProxyLogon::end(Outcome outcome) {
     m_credential.reset();
 }
 
-void ProxyLogon::accepted() {
-    if (m_scheme == Basic)
-        end(m_isShown ? Outcome::AcceptedInClear : Outcome::Unknown);
-    else
-        end(m_context ? Outcome::Accepted : Outcome::Unknown);
+ProxyLogon::Accepted ProxyLogon::accepted() {
+    const bool isClear = m_scheme == Basic;
+    if (!(isClear ? m_isShown : m_context != nullptr)) {
+        end(Outcome::Unknown);
+        return {};
+    }
+    Accepted accepted{m_credential, m_scheme};
+    end(isClear ? Outcome::AcceptedInClear : Outcome::Accepted);
+    return accepted;
+}
+
+CHTTPResponse ProxyLogon::exchange(CHTTPRequest& request, Asker asker,
+                                   const std::function<std::unique_ptr<CTCPSocket>()>& connect,
+                                   const host::Wait& wait, size_t largestBody) {
+    const bool isProxy = asker == Proxy;
+    request.setHeader("Connection", "Keep-Alive");  // NTLM logs a connection on
+    std::unique_ptr<CTCPSocket> socket;
+    while (true) {
+        if (!socket)
+            socket = connect();
+        CHTTPResponse page = request.exchange(*socket, wait, largestBody);
+        WipedVector<char> words;
+        if (page.getStatusCode() != asker ||
+            !choose(page.getHeaders(isProxy ? "Proxy-Authenticate" : "WWW-Authenticate")) ||
+            !answer(words))
+            return page;
+        request.setHeader(isProxy ? "Proxy-Authorization" : "Authorization",
+                          {words.data(), words.size()});
+        if (!page.keepsConnection() || m_hasChangedScheme)
+            socket.reset();
+    }
 }
 
 void ProxyLogon::readOffers(const std::vector<std::string>& offers) {
@@ -96,8 +132,10 @@ bool ProxyLogon::choose(const std::vector<std::string>& offers) {
         ++m_refusals;
     }
     readOffers(offers);
-    if (m_known && !std::exchange(m_hasBegun, true))
+    if (m_known && !std::exchange(m_hasBegun, true)) {
+        m_known->offerCredential(m_proxy, machinesCredential(m_proxy));
         m_credential = m_known->beginLogon(m_proxy);
+    }
 
     if (!(m_offered & m_scheme)) {
         LOG(SOCK_PROXY, DBG3) << "HTTP: Proxy no longer supports " << int(m_scheme);
@@ -145,7 +183,8 @@ std::string ProxyLogon::nextToken() {
 
 // "Negotiate" stands for Kerberos or NTLM. The library tries both in one go, for half a minute when
 // Kerberos' server is silent, and doesn't tell whether that one has refused the password. So we ask
-// there first.
+// there first. A wrong password isn't shown to the same domain again by NTLM, as each time brings
+// the user's account nearer to being locked.
 std::string ProxyLogon::firstToken() {
     constexpr std::chrono::seconds patience(5);
     const auto begin = [credential = m_credential,
@@ -160,7 +199,8 @@ std::string ProxyLogon::firstToken() {
         try {
             GSS::SSPIManager().createCredential(GSS::InitiateOnly, credential, GSS::mechKerberos());
         } catch (const GSS::SSPIException& error) {
-            if (error.status() == host::sspi::SEC_E_LOGON_DENIED)
+            if (error.status() == host::sspi::SEC_E_LOGON_DENIED ||
+                error.status() == host::sspi::SEC_E_UNKNOWN_CREDENTIALS)
                 throw;
         }
         return begin(GSS::mechSPNEGO());
@@ -170,8 +210,12 @@ std::string ProxyLogon::firstToken() {
         try {
             first = net::callInTime("kerberos", patience, beginWithKerberos);
         } catch (const GSS::SSPIException& error) {
+            if (error.status() == host::sspi::SEC_E_LOGON_DENIED) {
+                ++m_refusals;
+                m_failed |= NTLM;
+                throw;
+            }
             LOG(SOCK_PROXY, DBG1) << "HTTP: No logon with Kerberos: " << error.what();
-            m_refusals += error.status() == host::sspi::SEC_E_LOGON_DENIED;
         }
     }
     if (!first)

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <map>
 #include <memory>
 #include <string>
@@ -10,9 +11,10 @@
 #include "net/known_proxies.h"
 #include "security/credential.h"
 #include "security/wiped.h"
+#include "socket/http_request.h"
 
-// The words with which we log on to an HTTP proxy. It says what it accepts in the values of its
-// "Proxy-Authenticate" headers; ours go into "Proxy-Authorization".
+// The words with which we log on to an HTTP proxy, or to a server. It says what it accepts in the
+// values of its "Proxy-Authenticate" headers; ours go into "Proxy-Authorization".
 //
 // Schemes are tried in the order below, each until it has nothing more to say, but a password that
 // was refused is shown once more at most, by Basic. A logon may take several requests, and so this
@@ -20,13 +22,16 @@
 class ProxyLogon {
 public:
     enum Scheme : unsigned { None = 0, Negotiate = 1, NTLM = 2, Basic = 4 };
+    static constexpr unsigned allSchemes = Negotiate | NTLM | Basic;
 
     // With what is known of the proxy, if anything, and what is then learnt of it.
     ProxyLogon(std::shared_ptr<net::KnownProxies> known, net::ProxyServer proxy)
         : m_known(std::move(known)), m_proxy(std::move(proxy)) {}
-    // With that credential, on any server.
-    ProxyLogon(std::shared_ptr<ICredential> credential, const std::string& host)
-        : m_proxy{net::ProxyServer::Http, {host, 0}}, m_credential(std::move(credential)) {}
+    // With that credential, on any host, by some of the schemes.
+    ProxyLogon(std::shared_ptr<ICredential> credential, const std::string& host, unsigned schemes)
+        : m_proxy{net::ProxyServer::Http, {host, 0}},
+          m_credential(std::move(credential)),
+          m_failed(~schemes) {}
     ~ProxyLogon() { end(Outcome::Unknown); }
 
     // Finds the scheme to go on with after a refusal. False when none is left. It may wait for what
@@ -45,8 +50,21 @@ public:
 
     Scheme scheme() const { return m_scheme; }
 
+    // What a proxy has let us in with. No scheme: it didn't ask.
+    struct Accepted {
+        std::shared_ptr<ICredential> credential;
+        Scheme scheme = None;
+    };
     // At the end, when the proxy has had no objections, even if it reaches nobody.
-    void accepted();
+    Accepted accepted();
+
+    // All of the above for a usual request: sends it again and again until the server, or the proxy
+    // that passes it on, doesn't ask who we are any more or has heard it all. Throws as
+    // CHTTPRequest::exchange() and the function do.
+    enum Asker : unsigned { Server = 401, Proxy = 407 };
+    CHTTPResponse exchange(CHTTPRequest& request, Asker asker,
+                           const std::function<std::unique_ptr<CTCPSocket>()>& connect,
+                           const host::Wait& wait, size_t largestBody);
 
 private:
     using Outcome = net::KnownProxies::Outcome;

@@ -64,22 +64,14 @@ CHTTPResponse get(const uri& address, bool mayLogOn, const host::AbortFlag& abor
     CHTTPRequest request(
         authority, CHTTPRequest::Get10,
         (address.path.empty() ? "/" : address.path) + (address.query ? "?" + *address.query : ""));
-    request.setHeader("Connection", "Keep-Alive");  // NTLM logs a connection on
-    ProxyLogon logon(std::make_shared<WinntCredential>(), server->host());
-    std::unique_ptr<CTCPSocket> socket;
-    while (true) {
-        if (!socket)
-            socket = connect(*server, useTLS, abort);
-        CHTTPResponse page = request.exchange(*socket, {exchangeTimeout, &abort}, largestScript);
-        security::WipedVector<char> words;
-        if (page.getStatusCode() != 401 || !mayLogOn ||
-            !logon.choose(page.getHeaders("WWW-Authenticate")) || !logon.answer(words))
-            return page;
+    ProxyLogon logon(std::make_shared<WinntCredential>(), server->host(),
+                     mayLogOn ? ProxyLogon::allSchemes : ProxyLogon::None);
+    CHTTPResponse page = logon.exchange(
+        request, ProxyLogon::Server, [&] { return connect(*server, useTLS, abort); },
+        {exchangeTimeout, &abort}, largestScript);
+    if (request.hasHeader("Authorization"))
         LOG(SOCK_PROXY, DBG1) << "PAC URL requires authentication";
-        request.setHeader("Authorization", {words.data(), words.size()});
-        if (!page.keepsConnection() || logon.hasChangedScheme())
-            socket.reset();
-    }
+    return page;
 }
 
 host::Result<std::string> fetch(std::string url, bool mayLogOn, const host::AbortFlag& abort) {

@@ -42,7 +42,8 @@ std::string_view loggableText(std::string_view text) {
 }
 
 std::string_view loggableValue(std::string_view name, std::string_view value) {
-    constexpr std::string_view secrets[] = {"authorization", "cookie", "location", "set-cookie"};
+    constexpr std::string_view secrets[] = {"authorization", "cookie", "location",
+                                            "proxy-authorization", "set-cookie"};
     return std::ranges::find(secrets, name) == std::end(secrets) ? loggableText(value) : "****";
 }
 

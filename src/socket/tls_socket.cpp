@@ -7,7 +7,6 @@
 #include "host/socket_error.h"
 #include "socket/peer_certificate.h"
 #include "socket/socket_watch.h"
-#include "socket/unverified_download.h"
 #include "text/escaped_text.h"
 
 using host::openssl::Certificate;
@@ -98,8 +97,9 @@ unsigned choosePreSharedKey(SSL* connection, const char*, char* identity, unsign
     return findPreSharedKey(connection, keys.begin()->first.c_str(), key, keyCapacity);
 }
 
-TLSSettings siteSettings() {
+TLSSettings siteSettings(net::AskProxy askProxy) {
     TLSSettings settings;
+    settings.askProxy = std::move(askProxy);
     settings.trusted = escapedTextToVector(getSiteSetting("CACERT"));
     settings.strictRevocation = getSiteSetting("VERIFY_STRICT") == "1";
     return settings;
@@ -329,11 +329,11 @@ host::ChainQuestion COpenSSLSocket::questionAbout(const X509& peer, const STACK_
     }
     if (!m_settings.strictRevocation)
         return question;
-    std::optional<net::HostPortPair> proxy;
-    if (getTargetHost() != getRemoteHost() || getTargetPort() != getRemotePort())
-        proxy.emplace(getRemoteHost(), getRemotePort());
-    question.fetch = [proxy](const std::string& address) {
-        return net::downloadUnverified(address, proxy);
+    // Meanwhile the server waits for us, and not for long.
+    constexpr std::chrono::seconds patience(5);
+    question.fetch = [askProxy = m_settings.askProxy,
+                      time = host::Waiting({patience})](const std::vector<std::string>& addresses) {
+        return net::downloadUnverified(addresses, askProxy, time.rest());
     };
     return question;
 }
@@ -512,7 +512,8 @@ bool COpenSSLSocket::hasPendingData() const {
     return m_connection && SSL_pending(m_connection.get()) > 0;
 }
 
-CTCPSSLClientSocket::CTCPSSLClientSocket() : COpenSSLSocket(Client, siteSettings()) {}
+CTCPSSLClientSocket::CTCPSSLClientSocket(net::AskProxy askProxy)
+    : COpenSSLSocket(Client, siteSettings(std::move(askProxy))) {}
 
 void CTCPSSLClientSocket::adoptConnection(CTCPSocket& connected) {
     const SOCKET handle = connected.getHandle();

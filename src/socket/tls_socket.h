@@ -9,6 +9,7 @@
 #include "host/openssl.h"
 #include "host/trust/certificate_trust.h"
 #include "socket/tcp_socket.h"
+#include "socket/unverified_download.h"
 
 // What a TLS socket offers and demands.
 struct TLSSettings {
@@ -26,6 +27,7 @@ struct TLSSettings {
     bool checkPeerIdentity = true;
     // Looks for certificates that have been revoked, also in lists that it has to fetch.
     bool strictRevocation = false;
+    net::AskProxy askProxy;  // for these lists, where a proxy leads to the server
 
     // What a server shows. The certificate may be in binary form, the others are PEM.
     std::string certificateFile, keyFile, chainFile;
@@ -89,7 +91,7 @@ private:
 // The agent's own connections. They trust the certificates in the site's setting "CACERT" as well.
 class CTCPSSLClientSocket : public COpenSSLSocket {
 public:
-    CTCPSSLClientSocket();
+    explicit CTCPSSLClientSocket(net::AskProxy askProxy = {});
 
     // Goes on where another socket has connected, with TLS to its target. That one is left without
     // a handle.

@@ -143,23 +143,31 @@ TEST_F(TLSSocket, fetchesListsThroughItsProxy) {
                         {"subjectAltName=DNS:localhost",
                          "crlDistributionPoints=URI:http://lists.invalid/through-a-proxy"},
                         "root");
-    const std::string list = m_certificates.takeList("root", "named");
-    const auto serveTLS = secure(peers::stall, "named");
-    peers::Server proxy([&](CTCPSocket& client) {
-        if (peers::readHead(client).starts_with("GET http://lists.invalid/through-a-proxy "))
-            peers::send(client, "HTTP/1.0 200 OK\r\n\r\n" + list);
-        else
-            serveTLS(client);
-    });
     trustInSite("root");
     m_site.set("VERIFY_STRICT", "1");
-    CTCPSocket plain;
-    ASSERT_TRUE(plain.connect("127.0.0.1", proxy.port()));
-    peers::send(plain, "CONNECT localhost:443 HTTP/1.1\r\n\r\n");
-    plain.setTargetHost("localhost", 443);
-    CTCPSSLClientSocket socket;
-    socket.adoptConnection(plain);
+    peers::Server server(secure(peers::stall, "named"));
+    CTCPSSLClientSocket socket([&](const std::string& address) {
+        EXPECT_EQ(address, "http://lists.invalid/through-a-proxy");
+        return m_certificates.takeList("root", "named");
+    });
+    ASSERT_TRUE(socket.connect("localhost", server.port()));
     EXPECT_EQ(socket.refusal(), "its certificate has been revoked (issuer: CN=Root)");
+}
+
+// The server waits for us meanwhile, and has better things to do.
+TEST_F(TLSSocket, hasFiveSecondsForAllLists) {
+    peers::Server silent(peers::stall);
+    const std::string address = "URI:http://127.0.0.1:" + std::to_string(silent.port()) + "/";
+    m_certificates.make("named", "/CN=Server",
+                        {"subjectAltName=DNS:localhost", "crlDistributionPoints=" + address + "1," +
+                                                             address + "2," + address + "3"},
+                        "root");
+    trustInSite("root");
+    m_site.set("VERIFY_STRICT", "1");
+    const auto start = std::chrono::steady_clock::now();
+    EXPECT_EQ(statusOf("localhost", "named"), 0);
+    EXPECT_EQ(statusOf("localhost", "named"), 0);
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(9));
 }
 
 TEST_F(TLSSocket, knowsTheRenewalOfAnAuthorityThatHasExpired) {

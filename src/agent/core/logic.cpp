@@ -64,7 +64,10 @@ HarlenClientLogic::HarlenClientLogic(HarlenClientProcessInterface& process,
     }),
                                         process.eventContext().getCallDelegator());
 
-    m_heartbeatTimer->eventFired.connect(&m_slots, guarded([this] { keepContact(); }));
+    m_heartbeatTimer->eventFired.connect(&m_slots, guarded([this] {
+        keepContact();
+        explainDelay();
+    }));
     m_heartbeatTimer->restart(60'000);
 }
 
@@ -194,6 +197,16 @@ void HarlenClientLogic::proceed() {
         case ConnectionPlan::Step::Wait:
             break;
     }
+}
+
+// Where the direct way drops everything, it takes minutes until an attempt has failed. Whoever has
+// just installed the agent doesn't wait that long to hear why.
+void HarlenClientLogic::explainDelay() {
+    if (m_plan.isIdle() || m_plan.isConnected() || m_trouble.isTold(m_plan.host()))
+        return;
+    const std::string missing = m_process.connectionFactory().missing();
+    if (!missing.empty())
+        m_trouble.note(m_plan.host(), missing);
 }
 
 void HarlenClientLogic::onConnectionEnded(const ConnectionEnd& end) {

@@ -78,6 +78,7 @@ private:
     void tellState(HarlenClientState state);
     void onConnectionEnded(const ConnectionEnd& end);
     void onAttemptFailed(const ConnectionEnd& end);
+    void explainDelay();
     void onConfigChanged(const wire::HarlenClientConfig& config);
     void storeConfig(const wire::HarlenClientConfig& config);
 

@@ -87,6 +87,7 @@ Status statusOf(OM_uint32 major, OM_uint32 minor) {
         case KRB5_REALM_CANT_RESOLVE:
             return SEC_E_NO_AUTHENTICATING_AUTHORITY;
         case KRB5KDC_ERR_C_PRINCIPAL_UNKNOWN:
+            return SEC_E_UNKNOWN_CREDENTIALS;
         case KRB5KDC_ERR_PREAUTH_FAILED:
         case KRB5KDC_ERR_CLIENT_REVOKED:
         case KRB5KDC_ERR_KEY_EXP:

@@ -20,19 +20,6 @@ std::string valueOf(const Values& values, const std::string& name, const std::st
     return found == values.end() ? fallback : found->second;
 }
 
-// ".example.com" stands for all hosts of the domain.
-std::string bypassOf(const std::string& text, const char* separators) {
-    std::string bypass;
-    for (size_t start = 0; start < text.size();) {
-        const size_t end = std::min(text.find_first_of(separators, start), text.size());
-        const std::string host = text.substr(start, end - start);
-        if (!host.empty())
-            bypass += (bypass.empty() ? "" : ";") + std::string(host[0] == '.' ? "*" : "") + host;
-        start = end + 1;
-    }
-    return bypass;
-}
-
 ProxySettings gnomeSettings(const std::string& configuration) {
     const std::string root = "/system/proxy/";
     const auto database = readFile(configuration + "dconf/user", 0, largestFile);

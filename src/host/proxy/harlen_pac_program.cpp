@@ -9,6 +9,7 @@
 #include <grp.h>
 #include <malloc.h>
 #include <netdb.h>
+#include <nss.h>
 #include <sys/prctl.h>
 #include <sys/resource.h>
 #include <sys/socket.h>
@@ -79,7 +80,8 @@ duk_ret_t dnsResolve(duk_context* script) {
     hints.ai_family = AF_INET;
     hints.ai_socktype = SOCK_STREAM;
     addrinfo* found = nullptr;
-    if (getaddrinfo(duk_safe_to_string(script, 0), nullptr, &hints, &found) != 0) {
+    const char* const host = duk_get_string(script, 0);  // none: another lookup had no answer
+    if (!host || getaddrinfo(host, nullptr, &hints, &found) != 0) {
         duk_push_null(script);
         return 1;
     }
@@ -145,6 +147,8 @@ int main(int count, char** arguments) {
     const int file = open(arguments[1], O_RDWR | O_CLOEXEC | O_NOFOLLOW);
     if (file < 0 || !dropRights() || !setLimits())
         return 1;
+    // systemd's resolver would take minutes for a name that nobody knows, whatever it is told.
+    __nss_configure_lookup("hosts", "files dns");
     std::string answer;
     const bool done = evaluate(readAll(file), arguments[2], arguments[3], answer) &&
                       answer.size() <= longestAnswer && ftruncate(file, 0) == 0 &&

@@ -90,8 +90,10 @@ Result<std::string> evaluatePac(std::string_view script, std::string_view url,
     const auto self = programOf(getpid());
     if (!self || !exchange.write(script))
         return Failure{Error::ProxyScriptFailed};
+    // A name that DNS knows nothing about mustn't use up the time of the whole script.
     const auto child = start({self->substr(0, self->rfind('/') + 1) + "harlen-pac", exchange.path(),
-                              std::string(url), std::string(host)});
+                              std::string(url), std::string(host)},
+                             {.variables = {{"RES_OPTIONS", "timeout:2 attempts:1"}}});
     if (!child)
         return Failure{Error::ProxyScriptFailed};
 

@@ -4,6 +4,17 @@
 
 // What proxy scripts may call, besides dnsResolve(), myIpAddress() and the language itself.
 inline constexpr std::string_view pacFunctions = R"js(
+// Asks DNS only once for each name: companies' servers may take their time for those of the
+// internet, and the usual script looks up the same host again and again.
+(function (global) {
+    var ask = global.dnsResolve, known = Object.create(null);
+    global.dnsResolve = function (host) {
+        if (!(host in known))
+            known[host] = ask(host);
+        return known[host];
+    };
+})(this);
+
 function isPlainHostName(host) {
     return host.indexOf('.') < 0;
 }

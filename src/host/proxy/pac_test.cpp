@@ -1,6 +1,9 @@
 #include "host/proxy/pac.h"
 
+#include <arpa/inet.h>
 #include <gtest/gtest.h>
+#include <sched.h>
+#include <sys/mount.h>
 #include <unistd.h>
 
 #include <chrono>
@@ -8,6 +11,7 @@
 #include <thread>
 
 #include "host/process.h"
+#include "host/test_network.h"
 #include "host/testing.h"
 
 using namespace std::chrono_literals;
@@ -32,7 +36,7 @@ protected:
         return run("function FindProxyForURL(url, host) { return " + expression + "; }");
     }
 
-    const host::TestHost m_machine;
+    host::TestHost m_machine;
 };
 
 TEST_F(Pac, readsAnswers) {
@@ -80,6 +84,35 @@ TEST_F(Pac, offersTheUsualFunctions) {
     };
     for (const std::string expression : isTrue)
         EXPECT_EQ(answer("(" + expression + ") ? 'DIRECT' : 'no'"), "direct://") << expression;
+}
+
+// As inside a company, where nobody answers for the internet's names.
+TEST_F(Pac, endsWhereDnsIsSilent) {
+    const auto runThere = [this] {
+        const host::TestNetwork network;
+        if (!network || unshare(CLONE_NEWNS) != 0)
+            return std::string(host::TestNetwork::reason);
+        const host::Descriptor server(socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0));
+        const sockaddr_in address{AF_INET, htons(53), {htonl(INADDR_LOOPBACK)}, {}};
+        EXPECT_EQ(bind(server.get(), reinterpret_cast<const sockaddr*>(&address), sizeof address),
+                  0);
+        m_machine.system("/etc/resolv.conf", "nameserver 127.0.0.1\n");
+        const std::string file = m_machine.path() + "system/etc/resolv.conf";
+        EXPECT_EQ(mount("none", "/", nullptr, MS_REC | MS_PRIVATE, nullptr), 0);
+        EXPECT_EQ(mount(file.c_str(), "/etc/resolv.conf", nullptr, MS_BIND, nullptr), 0);
+        return run(R"(function FindProxyForURL(url, host) {
+            if (isPlainHostName(host) || isInNet(host, '10.0.0.0', '255.0.0.0') ||
+                isInNet(host, '172.16.0.0', '255.240.0.0') ||
+                isInNet(dnsResolve(host), '192.168.0.0', '255.255.0.0'))
+                return 'DIRECT';
+            return 'PROXY p:3128';
+        })");
+    };
+    std::string found;
+    std::thread([&] { found = runThere(); }).join();  // the files are that thread's own
+    if (found == host::TestNetwork::reason)
+        GTEST_SKIP() << found;
+    EXPECT_EQ(found, "p:3128");
 }
 
 TEST_F(Pac, costsABadScriptItsLimitAndNothingElse) {

@@ -20,6 +20,16 @@ Result<ProxySettings> userProxySettings();  // of the user that the thread acts 
 // from the same place of Hive::LocalMachine where users have theirs.
 Result<ProxySettings> machineProxySettings();
 
+// The hosts of such a list as `bypass` has them: ".example.com" stands for all of the domain.
+std::string bypassOf(const std::string& text, const char* separators);
+
+// A proxy for which the environment of this process has a password: "http://user:password@proxy".
+struct ProxyUser {
+    std::string proxy;
+    std::string name, password;  // whoever gets the password wipes it
+};
+std::vector<ProxyUser> machineProxyUsers();
+
 // Where the network's own script may be found, the most likely place first.
 std::vector<std::string> pacCandidates();
 

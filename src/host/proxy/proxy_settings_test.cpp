@@ -33,11 +33,33 @@ TEST(ProxySettings, ofTheUser) {
 TEST(ProxySettings, ofTheMachine) {
     setenv("http_proxy", "http://ada:p@ss@proxy:3128/", 1);
     setenv("https_proxy", "other:3129", 1);
-    setenv("no_proxy", "localhost,*.local", 1);
+    setenv("no_proxy", "localhost, .corp.test,*.local", 1);
     EXPECT_EQ(host::machineProxySettings()->proxy, "http=http://proxy:3128;https=other:3129");
-    EXPECT_EQ(host::machineProxySettings()->bypass, "localhost;*.local");
+    EXPECT_EQ(host::machineProxySettings()->bypass, "localhost;*.corp.test;*.local");
     unsetenv("http_proxy");
     EXPECT_EQ(host::machineProxySettings()->proxy, "https=other:3129");
+}
+
+TEST(ProxySettings, passwordsOfTheMachine) {
+    const struct {
+        const char *url, *expected;
+    } cases[] = {
+        {"http://ada:p%40ss%3a1%25@proxy:3128/", "http://proxy:3128 ada p@ss:1%"},
+        {"ada%5Cb:100%@%zz@proxy", "proxy ada\\b 100%@%zz"},
+        {"http://proxy:3128", ""},
+        {"http://proxy", ""},
+        {"http://ada@proxy:3128", ""},
+        {"http://ada:@proxy:3128", ""},
+        {"", ""},
+    };
+    for (const auto& test : cases) {
+        setenv("https_proxy", test.url, 1);
+        std::string found;
+        for (const host::ProxyUser& user : host::machineProxyUsers())
+            found += user.proxy + " " + user.name + " " + user.password;
+        EXPECT_EQ(found, test.expected) << test.url;
+    }
+    unsetenv("https_proxy");
 }
 
 TEST(ProxySettings, placesOfTheNetworksScript) {

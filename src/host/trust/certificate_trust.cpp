@@ -6,6 +6,8 @@
 #include "host/trust/certificate_chain.h"
 #include "host/trust/fetched.h"
 
+using namespace std::chrono_literals;
+
 namespace host {
 
 namespace {
@@ -38,14 +40,13 @@ int excuseMissingList(int valid, X509_STORE_CTX* context) {
     return 1;
 }
 
-void addLists(X509_STORE& store, const STACK_OF(X509) & chain, const Fetch& fetch) {
+void addLists(X509_STORE& store, const STACK_OF(X509) & chain, const ChainQuestion& question) {
     addFolder(store, machineRoot() + "trust/revoked");
-    for (int i = 0; fetch && i + 1 < sk_X509_num(&chain); ++i) {
-        const X509 &certificate = *sk_X509_value(&chain, i),
-                   &issuer = *sk_X509_value(&chain, i + 1);
-        for (const RevocationList& list : listsFor(certificate, issuer, fetch))
-            X509_STORE_add_crl(&store, list.get());
-    }
+    if (!question.fetch)
+        return;
+    const bool mayBeMissing = question.revocation == Revocation::Heeded;
+    for (const RevocationList& list : listsFor(chain, question.fetch, mayBeMissing ? 1h : 1min))
+        X509_STORE_add_crl(&store, list.get());
 }
 
 // The same with the intermediate certificates that are missing.
@@ -88,7 +89,7 @@ ChainAnswer check(const ChainQuestion& question, X509_STORE& trusted) {
         completeChain(trusted, certificate.get(), others.get(), question.fetch, chain);
     if (!answer.isTrusted() || question.revocation == Revocation::Ignored)
         return answer;
-    addLists(trusted, *chain, question.fetch);
+    addLists(trusted, *chain, question);
     X509_STORE_set_flags(&trusted, X509_V_FLAG_CRL_CHECK | X509_V_FLAG_CRL_CHECK_ALL);
     X509_STORE_set_verify_cb(&trusted, question.revocation == Revocation::Heeded
                                            ? excuseMissingList

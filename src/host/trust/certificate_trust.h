@@ -26,10 +26,10 @@ struct ChainQuestion {
     std::optional<std::string> hostName;          // or an IP address; without one any name will do
     Revocation revocation = Revocation::Ignored;  // by the lists in `trust/revoked/`
     bool ignoreDate = false;
-    // Gives the content of an address in the network, or an empty text after a few seconds. With it
-    // the lists that certificates name count as well, and so do intermediates that the server has
-    // forgotten.
-    std::function<std::string(const std::string& address)> fetch = {};
+    // Gives the contents of some addresses in the network, in their order, and empty texts after a
+    // few seconds. With it the lists that certificates name count as well, and so do intermediates
+    // that the server has forgotten.
+    std::function<std::vector<std::string>(const std::vector<std::string>& addresses)> fetch = {};
 };
 
 // Whether a certificate can be trusted, or why not:

@@ -118,9 +118,12 @@ TEST_F(CertificateTrust, fetchesWhatCertificatesName) {
     std::map<std::string, std::string> network;
     int requests = 0;
     host::ChainQuestion question{der("linking"), {}, {}, Revocation::LookedUp, true};
-    question.fetch = [&](const std::string& address) {
+    question.fetch = [&](const std::vector<std::string>& addresses) {
+        std::vector<std::string> contents;
+        for (const std::string& address : addresses)
+            contents.push_back(network[address.substr(address.rfind('/') + 1)]);
         ++requests;
-        return network[address.substr(address.rfind('/') + 1)];
+        return contents;
     };
     const auto ask = [&] { return checkChain(question, {der("root")}); };
 
@@ -130,19 +133,21 @@ TEST_F(CertificateTrust, fetchesWhatCertificatesName) {
     EXPECT_EQ(requests, 1);  // not again within a minute
     host::shiftClocks(0s, 61s);
     EXPECT_EQ(ask(), Error::RevocationUnknown);
+    EXPECT_EQ(requests, 3);  // for the issuer, and then for both lists at once
     question.revocation = Revocation::Heeded;
+    host::shiftClocks(0s, 59min);
     EXPECT_EQ(ask(), 0u);
+    EXPECT_EQ(requests, 3);  // a connection that goes on without them doesn't wait for them again
     question.revocation = Revocation::LookedUp;
 
     network["root"] = m_certificates.takeList("root");
     network["linked"] = m_certificates.takeList("linked");
-    host::shiftClocks(0s, 61s);
     EXPECT_EQ(ask(), 0u);
-    EXPECT_EQ(requests, 6);
+    EXPECT_EQ(requests, 4);
     network["linked"] = m_certificates.takeList("linked", "linking");
     host::shiftClocks(24h, 24h);
     EXPECT_EQ(ask(), 0u);
-    EXPECT_EQ(requests, 6);  // the lists are still valid
+    EXPECT_EQ(requests, 4);  // the lists are still valid
     host::shiftClocks(30 * 24h, 30 * 24h);
     EXPECT_EQ(ask(), Error::Revoked);
     host::shiftClocks(-31 * 24h, 0s);
@@ -155,7 +160,7 @@ TEST_F(CertificateTrust, heedsOnlyListsOfTheIssuer) {
     m_certificates.make("impostor", "/CN=Root", {authority});
     std::string list = m_certificates.takeList("impostor");
     host::ChainQuestion question{der("named"), {}, {}, Revocation::LookedUp};
-    question.fetch = [&](const std::string&) { return list; };
+    question.fetch = [&](const auto&) { return std::vector{list}; };
 
     EXPECT_EQ(checkChain(question, {der("root")}), Error::RevocationUnknown);
     list = m_certificates.takeList("root", "named");

@@ -2,7 +2,7 @@
 
 #include <openssl/x509v3.h>
 
-#include <chrono>
+#include <algorithm>
 #include <map>
 #include <mutex>
 
@@ -71,51 +71,70 @@ bool isDue(const openssl::Certificate& certificate) {
 
 // Anybody on the way may have made what comes. It only counts when the right one has signed it:
 // otherwise it would hide the real one for as long as it likes.
-template <class Object, class IsSigned, class T = typename Object::element_type>
-Object get(const std::string& address, T* (*read)(T**, const unsigned char**, long),
-           const Fetch& fetch, const IsSigned& isSigned) {
+template <class T>
+struct Source {
+    std::string address;
+    std::function<bool(T*)> isSigned;
+};
+
+// What the sources have, in their order; null where it can't be had.
+template <class Object, class T = typename Object::element_type>
+std::vector<Object> get(const std::vector<Source<T>>& sources,
+                        T* (*read)(T**, const unsigned char**, long), const Fetch& fetch,
+                        std::chrono::minutes pause) {
     struct Kept {
         std::string content;
-        std::chrono::microseconds next;
+        std::chrono::microseconds asked;
     };
     static std::mutex mutex;
     static auto& all = *new std::map<std::string, Kept>;
     constexpr size_t most = 16;  // a server may name another address each time
-    const auto decode = [&](const std::string& content) {
+    const auto decode = [&](const Source<T>& source, const std::string& content) {
         Object object = openssl::decode<Object>(read, content);
-        return object && isSigned(object.get()) ? std::move(object) : nullptr;
+        return object && source.isSigned(object.get()) ? std::move(object) : nullptr;
     };
 
+    std::vector<Object> objects;
+    std::vector<size_t> due;
+    Addresses addresses;
     std::unique_lock lock(mutex);
-    if (const auto known = all.find(address); known != all.end()) {
-        Object object = decode(known->second.content);
-        if (!isDue(object) || monotonicTime() < known->second.next)
-            return object;
+    for (const Source<T>& source : sources) {
+        const auto known = all.find(source.address);
+        const bool isKnown = known != all.end();
+        objects.push_back(isKnown ? decode(source, known->second.content) : nullptr);
+        if (isDue(objects.back()) && !(isKnown && monotonicTime() < known->second.asked + pause)) {
+            due.push_back(objects.size() - 1);
+            addresses.push_back(source.address);
+        }
     }
     lock.unlock();
-    std::string content = fetch(address);
-    Object object = decode(content);
-    if (!object)
-        content.clear();
+    if (due.empty())
+        return objects;
+    const std::vector<std::string> contents = fetch(addresses);
     lock.lock();
-    if (all.size() >= most)
+    if (all.size() + due.size() > most)
         all.clear();
-    all[address] = {std::move(content), monotonicTime() + 1min};
-    return object;
+    for (size_t i = 0; i < due.size(); ++i) {
+        Object& object = objects[due[i]] = decode(sources[due[i]], contents[i]);
+        all[addresses[i]] = {object ? contents[i] : std::string(), monotonicTime()};
+    }
+    return objects;
 }
 
 }  // namespace
 
-std::vector<RevocationList> listsFor(const X509& certificate, const X509& issuer,
-                                     const Fetch& fetch) {
-    const auto isSigned = [&](X509_CRL* list) {
-        return X509_CRL_verify(list, X509_get0_pubkey(&issuer)) == 1;
-    };
-    std::vector<RevocationList> lists;
-    for (const std::string& address : listAddresses(certificate)) {
-        if (auto list = get<RevocationList>(address, d2i_X509_CRL, fetch, isSigned))
-            lists.push_back(std::move(list));
+std::vector<RevocationList> listsFor(const STACK_OF(X509) & chain, const Fetch& fetch,
+                                     std::chrono::minutes pause) {
+    std::vector<Source<X509_CRL>> sources;
+    for (int i = 0; i + 1 < sk_X509_num(&chain); ++i) {
+        const auto isSigned = [issuer = sk_X509_value(&chain, i + 1)](X509_CRL* list) {
+            return X509_CRL_verify(list, X509_get0_pubkey(issuer)) == 1;
+        };
+        for (std::string& address : listAddresses(*sk_X509_value(&chain, i)))
+            sources.push_back({std::move(address), isSigned});
     }
+    auto lists = get<RevocationList>(sources, d2i_X509_CRL, fetch, pause);
+    std::erase(lists, nullptr);
     return lists;
 }
 
@@ -123,11 +142,13 @@ openssl::Certificate issuerOf(X509& certificate, const Fetch& fetch) {
     const auto isSigned = [&](const X509* issuer) {
         return X509_verify(&certificate, X509_get0_pubkey(issuer)) == 1;
     };
-    for (const std::string& address : issuerAddresses(certificate)) {
-        if (auto issuer = get<openssl::Certificate>(address, d2i_X509, fetch, isSigned))
-            return issuer;
-    }
-    return nullptr;
+    std::vector<Source<X509>> sources;
+    for (std::string& address : issuerAddresses(certificate))
+        sources.push_back({std::move(address), isSigned});
+    auto issuers = get<openssl::Certificate>(sources, d2i_X509, fetch, 1min);
+    const auto first =
+        std::ranges::find_if(issuers, [](const auto& issuer) { return bool(issuer); });
+    return first == issuers.end() ? nullptr : std::move(*first);
 }
 
 }  // namespace host
