@@ -136,12 +136,13 @@ std::map<std::string, std::string> fixedDrives() {
         if (!late.contains(disk))
             asked[disk] = callAside([places = std::move(places)] { return usageOf(places); });
     }
-    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(1);
+    const Waiting waiting(Wait{std::chrono::seconds(1)});
     for (auto& [disk, answer] : asked) {
-        if (answer.wait_until(end) != std::future_status::ready)
+        const auto usage = answerOf(answer, waiting);
+        if (!usage)
             late[disk] = std::move(answer);
-        else if (const auto usage = answer.get())
-            drives.insert(*usage);
+        else if (*usage)
+            drives.insert(**usage);
     }
     return drives;
 }

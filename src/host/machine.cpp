@@ -133,8 +133,8 @@ std::string dnsName() {
     const bool isLate = search.answer.valid();
     if (!isLate)
         search.answer = callAside([host] { return lookUpFullName(host); });
-    if (search.answer.wait_for(std::chrono::seconds(isLate ? 0 : 1)) == std::future_status::ready)
-        search.found = search.answer.get().value_or(search.found);
+    if (const auto answer = answerOf(search.answer, Wait{std::chrono::seconds(isLate ? 0 : 1)}))
+        search.found = answer->value_or(search.found);
     return search.found;
 }
 

@@ -6,14 +6,12 @@
 #include <cerrno>
 #include <cstddef>
 #include <functional>
-#include <future>
 #include <map>
 #include <mutex>
-#include <thread>
 
+#include "host/aside.h"
 #include "host/descriptor.h"
 #include "host/files.h"
-#include "host/wait.h"
 
 using namespace std::chrono_literals;
 
@@ -59,13 +57,11 @@ std::timed_mutex& lookingFor(const User& user) {
 
 // The user's home may lie on a server that has died. Then one thread waits for it, and no more.
 Result<XDisplay> findInTime(const std::function<Variables()>& variables, const User& user) {
-    std::packaged_task<Result<XDisplay>()> look([=]() -> Result<XDisplay> {
+    auto look = callAside([=]() -> Result<XDisplay> {
         const auto lock = lockWithin(lookingFor(user), Wait{2s});
         return lock ? find(variables(), user) : Failure{Error::TimedOut};
     });
-    auto found = look.get_future();
-    std::thread(std::move(look)).detach();
-    return found.wait_for(5s) == std::future_status::ready ? found.get() : Failure{Error::TimedOut};
+    return answerOf(look, Wait{5s}).value_or(Failure{Error::TimedOut});
 }
 
 }  // namespace

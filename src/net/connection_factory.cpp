@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
+#include "host/aside.h"
 #include "log/log.h"
-#include "net/call_in_time.h"
 #include "net/route_runner.h"
 #include "platform/environment.h"
 #include "runtime/thread.h"
@@ -50,10 +50,9 @@ std::shared_ptr<ICredential> credentialOf(const ManualProxyInfo& info) {
 }
 
 bool hasUnfailingAddress(const std::string& host) {
-    constexpr std::chrono::seconds patience(5);
-    const auto found = net::callInTime("lookup", patience, [host] {
-        return net::AddressList::lookup(host, net::AddressList::defaultFamily());
-    });
+    auto lookup = host::callAside(
+        [host] { return net::AddressList::lookup(host, net::AddressList::defaultFamily()); });
+    const auto found = host::answerOf(lookup, host::Wait{5s, &AThread::current().stopFlag()});
     const auto failing = net::failingPeers();
     return found && std::ranges::any_of(found->addresses, [&](const net::SocketAddress& address) {
                return !failing.contains(addressToString(address));

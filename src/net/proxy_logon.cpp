@@ -1,11 +1,12 @@
 #include "net/proxy_logon.h"
 
+#include "host/aside.h"
 #include "host/proxy/proxy_settings.h"
 #include "log/log.h"
-#include "net/call_in_time.h"
 #include "net/gss/sspi_exception.h"
 #include "net/gss/sspi_manager.h"
 #include "platform/base64.h"
+#include "runtime/thread.h"
 #include "security/secure_text.h"
 #include "security/username_password_credential.h"
 #include "text/strings.h"
@@ -186,7 +187,6 @@ std::string ProxyLogon::nextToken() {
 // there first. A wrong password isn't shown to the same domain again by NTLM, as each time brings
 // the user's account nearer to being locked.
 std::string ProxyLogon::firstToken() {
-    constexpr std::chrono::seconds patience(5);
     const auto begin = [credential = m_credential,
                         host = m_proxy.hostPort.host()](const GSS::OID& mechanism) {
         auto context = std::make_unique<GSS::SSPIContext>(
@@ -208,7 +208,9 @@ std::string ProxyLogon::firstToken() {
     std::optional<decltype(begin(GSS::OID()))> first;
     if (m_scheme == Negotiate) {
         try {
-            first = net::callInTime("kerberos", patience, beginWithKerberos);
+            auto kerberos = host::callAside(beginWithKerberos);
+            const host::Wait patience{std::chrono::seconds(5), &AThread::current().stopFlag()};
+            first = host::answerOf(kerberos, patience);
         } catch (const GSS::SSPIException& error) {
             if (error.status() == host::sspi::SEC_E_LOGON_DENIED) {
                 ++m_refusals;

@@ -1,8 +1,7 @@
 #include "agent/core/cluster.h"
 
 #include <algorithm>
-#include <atomic>
-#include <memory>
+#include <future>
 #include <random>
 #include <ranges>
 #include <set>
@@ -12,10 +11,10 @@
 
 #include "dato/ar/archive_text.h"
 #include "dato/ar/unarchiver.h"
+#include "host/aside.h"
 #include "log/log.h"
 #include "net/fennor_connection_factory.h"
 #include "runtime/clocks.h"
-#include "runtime/thread.h"
 #include "socket/service_name.h"
 #include "text/strings.h"
 
@@ -123,20 +122,15 @@ bool isInDomainOf(const CNetworkServiceName& service, const std::string& host) {
 
 // Silent DNS servers would hold the service up for half a minute.
 auto resolve(const CNetworkServiceName& service) {
-    constexpr int most = 20;  // one that answers by TCP may never finish
-    static std::atomic<int> unanswered = 0;
-    if (unanswered >= most)
+    constexpr size_t most = 20;  // one that answers by TCP may never finish
+    static auto& unanswered = *new std::vector<std::future<decltype(service.resolve())>>;
+    std::erase_if(unanswered, [](const auto& question) { return host::isAnswered(question); });
+    if (unanswered.size() >= most)
         throw std::runtime_error("too many questions are unanswered");
-    const auto targets = std::make_shared<decltype(service.resolve())>();
-    CThread thread;
-    ++unanswered;
-    thread.start("srv_record", [targets, service] {
-        *targets = service.resolve();
-        --unanswered;
-    });
-    if (thread.wait({std::chrono::seconds(5)}))
-        return std::move(*targets);
-    thread.abandon();
+    auto question = host::callAside([service] { return service.resolve(); });
+    if (auto targets = host::answerOf(question, host::Wait{std::chrono::seconds(5)}))
+        return *std::move(targets);
+    unanswered.push_back(std::move(question));
     throw std::runtime_error("no answer in time");
 }
 

@@ -11,9 +11,8 @@
 
 #include <chrono>
 #include <mutex>
-#include <thread>
 
-#include "host/wait.h"
+#include "host/aside.h"
 
 namespace host::x11 {
 
@@ -72,16 +71,12 @@ bool Server::open() {
     // The library waits for a frozen server without limit. Then it does so on a thread of its own,
     // and later calls look whether it is through.
     const bool isNew = !m_opening.valid();
-    if (isNew) {
-        std::promise<Connection> opened;
-        m_opening = opened.get_future();
-        std::thread([opened = std::move(opened)]() mutable {
-            opened.set_value(connect());
-        }).detach();
-    }
-    if (m_opening.wait_for(isNew ? 2s : 0s) != std::future_status::ready)
+    if (isNew)
+        m_opening = callAside(connect);
+    auto opened = answerOf(m_opening, Wait{isNew ? 2s : 0s});
+    if (!opened)
         return false;
-    m_connection = m_opening.get();
+    m_connection = *std::move(opened);
     m_silent = false;
     m_atoms.clear();
     return m_connection && !xcb_connection_has_error(m_connection.get());
