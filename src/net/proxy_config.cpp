@@ -1,6 +1,6 @@
 #include "net/proxy_config.h"
 
-#include "host/proxy/desktop_settings.h"
+#include "host/proxy/desktop_proxies.h"
 #include "host/user.h"
 #include "log/log.h"
 #include "net/proxy_resolver.h"

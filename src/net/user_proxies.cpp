@@ -7,7 +7,7 @@
 #include <ranges>
 
 #include "config/registry_config_db.h"
-#include "host/proxy/desktop_settings.h"
+#include "host/proxy/desktop_proxies.h"
 #include "host/user.h"
 #include "log/log.h"
 #include "net/proxy_config.h"

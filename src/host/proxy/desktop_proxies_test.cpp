@@ -1,4 +1,4 @@
-#include "host/proxy/desktop_settings.h"
+#include "host/proxy/desktop_proxies.h"
 
 #include <gtest/gtest.h>
 #include <unistd.h>
