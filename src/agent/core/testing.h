@@ -1,6 +1,7 @@
 #pragma once
 
 #include <algorithm>
+#include <functional>
 #include <map>
 #include <memory>
 #include <optional>
@@ -8,7 +9,7 @@
 #include <utility>
 #include <vector>
 
-#include "agent/core/connection_plan.h"
+#include "agent/core/cluster.h"
 
 namespace harlen {
 
@@ -76,6 +77,8 @@ public:
         return *m_plan;
     }
     void start() {
+        if (!settings.clusterNodes().empty())
+            appliances = drawAppliances(settings);
         m_plan.emplace(settings, now);
         m_plan->setAppliances(appliances, now);
     }
@@ -91,7 +94,7 @@ public:
             if (step.kind == Step::Leave)
                 plan().ended({.isDone = true}, now);
             else if (step.kind == Step::DetectProxy)
-                plan().searched({});
+                plan().searched(search(plan().hostsToAsk()));
             else if (step.kind == Step::Respawn)
                 start();
             else
@@ -116,6 +119,13 @@ public:
         settings.setOnlineHeartbeat(now.wall);
         settings.setLastConnectedNode(plan().host());
         plan().connected(now);
+        configure();
+    }
+    void configure() {
+        if (storeCluster(settings, config)) {
+            appliances = drawAppliances(settings, plan().host());
+            plan().setAppliances(appliances, now);
+        }
         plan().configure(config, now);
     }
     void connect() {
@@ -125,6 +135,10 @@ public:
 
     ConnectionPlan::Moment now{.wall = 1'000'000'000, .monotonic = 100'000};
     std::vector<Appliance> appliances{{"site:443", Appliance::SiteHost}};
+    // Which of the hosts is the first to answer. Empty: none does.
+    std::function<std::string(const std::vector<std::string>&)> search = [](const auto&) {
+        return std::string();
+    };
     wire::HarlenClientConfig config;
     MemoryStore store;
     HarlenClientSettings settings{store};
