@@ -236,8 +236,8 @@ void HarlenClientDirect::DetectProxyAction::start() {
     TRACE(HARLEN_CLIENT, DBG1, "HarlenClientDirect::DetectProxyAction::start");
     if (!isOffered(*this))
         return;
-    m_search.startForUser();
     setBusy(true);
+    m_search.startForUser();
 }
 
 // Uninstall

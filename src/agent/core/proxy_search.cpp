@@ -1,5 +1,7 @@
 #include "agent/core/proxy_search.h"
 
+#include <system_error>
+
 #include "log/log.h"
 
 namespace harlen {
@@ -25,16 +27,25 @@ void ProxySearch::start(std::function<std::string()> search) {
         return;
     m_thread.wait();  // the thread before may not have quite ended
     m_isDone = false;
-    m_thread.start("proxy-detect", [this, search = std::move(search)] {
-        std::string host;
-        try {
-            host = search();
-        } catch (const std::exception& error) {
-            LOG(HARLEN_CLIENT, ERROR) << "exception detecting proxy settings: " << error.what();
-        }
-        m_isDone = true;
-        eventFinished.emit(host);
-    });
+    try {
+        m_thread.start("proxy-detect", [this, search = std::move(search)] {
+            std::string host;
+            try {
+                host = search();
+            } catch (const std::exception& error) {
+                LOG(HARLEN_CLIENT, ERROR) << "exception detecting proxy settings: " << error.what();
+            }
+            finish(host);
+        });
+    } catch (const std::system_error& error) {
+        LOG(HARLEN_CLIENT, ERROR) << "can't detect proxy settings: " << error.what();
+        finish({});
+    }
+}
+
+void ProxySearch::finish(const std::string& host) {
+    m_isDone = true;
+    eventFinished.emit(host);
 }
 
 }  // namespace harlen

@@ -24,11 +24,13 @@ public:
     void startForUser();
     bool isRunning() const { return m_thread.isRunning() && !m_isDone; }
 
-    // On the search's thread, with the host that was the first to answer, if that is known.
+    // On the search's thread, with the host that was the first to answer, if that is known. Before
+    // a start returns when the system has no thread to give.
     signals::signal<std::string> eventFinished;
 
 private:
     void start(std::function<std::string()> search);
+    void finish(const std::string& host);
 
     CFennorConnectionFactory& m_factory;
     std::atomic<bool> m_isDone = false;
