@@ -67,7 +67,8 @@ std::string reasonOf(const host::ChainAnswer& answer) {
         case host::Error::RootUntrusted:
             return "is from nobody whom this machine or the site trusts";
         case host::Error::Expired:
-            return "isn't valid now, on " + CDateTime().asHTTPDate();
+            // Without the time of day, or it would be another reason each second.
+            return "isn't valid now, on " + CDateTime().asHTTPDate().substr(0, 16);
         case host::Error::NameMismatch:
             return "is for another name";
         case host::Error::Revoked:

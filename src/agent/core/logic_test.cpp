@@ -154,6 +154,15 @@ TEST_F(Logic, staysWhenOnlyTheDateKeepsItFromItsAppliance) {
     EXPECT_EQ(attempt(), "");
     EXPECT_EQ(m_settings.secondsInVain(), 0);
 
+    const std::string trouble = m_settings.trouble();
+    host::shiftClocks(1s, 1s);
+    m_settings.setReconnectNow(true);
+    housekeeping();
+    EXPECT_EQ(m_process.next(), "onConnectionStateChanged connecting");
+    EXPECT_EQ(m_process.next(), "onConnectionStateChanged disconnected");
+    EXPECT_EQ(nextNow(), "");
+    EXPECT_EQ(m_settings.trouble(), trouble) << "the log would have it again each time";
+
     onQueue([this] { m_logic.reset(); });
     m_site.trust({});
     EXPECT_EQ(attempt(), "unharl ");
