@@ -21,7 +21,8 @@ enum class HarlenClientUpgradeStatus : int {
 // How an attempt to connect has ended, or the connection that came of it.
 struct ConnectionEnd {
     // An attempt
-    bool isBusy = false;  // the appliance has too much to do
+    bool isBusy = false;     // the appliance has too much to do
+    bool isRefused = false;  // it knows no agent with this key
     bool isDateWrong = false;
     std::string trouble = {};  // why there is no connection, in words
 

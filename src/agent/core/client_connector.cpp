@@ -114,11 +114,35 @@ void CClientConnector::SlowDown(unsigned seconds, const Moment& now) {
     CalcReconnectTimestamp(now);
 }
 
-void CClientConnector::reconnectSoon(const Moment& now) {
-    // An appliance that was away for a moment only gets all its agents back in that time.
+int CClientConnector::slowness(const Moment& now) {
+    if (isOver(slowEnd, hour, now))
+        return 1;
+    return std::clamp(m_store->getInt(slowFactor, 2), 1, greatestFactor);
+}
+
+void CClientConnector::connected() {
+    m_respawn = 0;
+    if (time(slowEnd) != 0)
+        setTime(slowEnd, 0);
+}
+
+// In which an appliance that was away for a moment only gets all its agents back.
+int CClientConnector::rushSeconds(const Moment& now) {
     constexpr int shortest = 10, mostPerSecond = 1000;
     const int window = std::max(m_store->getInt(clientCount, 10000) / mostPerSecond, shortest);
-    m_reconnect = now.monotonic + randomBelow(std::min(window, reconnectPeriod(now)) + 1);
+    return std::min(window, reconnectPeriod(now)) + 1;
+}
+
+void CClientConnector::reconnectSoon(const Moment& now) {
+    m_reconnect = now.monotonic + randomBelow(rushSeconds(now));
+}
+
+void CClientConnector::reconnectAfterOthers(const Moment& now) {
+    const int rush = rushSeconds(now);
+    if (rush < reconnectPeriod(now))
+        m_reconnect = now.monotonic + rush;
+    else
+        CalcReconnectTimestamp(now);
 }
 
 int64_t CClientConnector::randomDelay(const Moment& now) {
@@ -163,9 +187,8 @@ void CClientConnector::CalcRespawnTimestamp(const Moment& now) {
 
 int CClientConnector::reconnectPeriod(const Moment& now) {
     const int count = std::max(m_store->getInt(clientCount, 10000), 1000);
-    int rate = std::max(m_store->getInt(connectionsPerSecond, 300), 1);
-    if (!isOver(slowEnd, hour, now))
-        rate = std::max(rate / std::clamp(m_store->getInt(slowFactor, 2), 1, greatestFactor), 1);
+    const int rate =
+        std::max(std::max(m_store->getInt(connectionsPerSecond, 300), 1) / slowness(now), 1);
     return std::clamp(count / rate, 1, hour);
 }
 

@@ -45,15 +45,18 @@ public:
     // Connects less often for so long, at most an hour; each call within that time halves the rate
     // again.
     void SlowDown(unsigned seconds, const Moment& now);
+    int slowness(const Moment& now);  // 2 when it connects half as often, and so on
 
-    // Looks for proxies and starts afresh only when it is off for long.
-    void connected() { m_respawn = 0; }
+    // Looks for proxies and starts afresh only when it is off for long, and is slow no more.
+    void connected();
 
     // When to connect next, whatever was due before: at the next moment of the grid, at once, or at
     // random within some seconds.
     void CalcReconnectTimestamp(const Moment& now);
     void reconnectAtOnce() { m_reconnect = 0; }
     void reconnectSoon(const Moment& now);
+    // Or when all who come back within those seconds have done so, unless the grid is as quick.
+    void reconnectAfterOthers(const Moment& now);
 
     // Some seconds within a period of the grid.
     int64_t randomDelay(const Moment& now);
@@ -69,6 +72,7 @@ private:
     bool isOver(std::string_view key, int64_t longestWait, const Moment& now);
 
     int reconnectPeriod(const Moment& now);
+    int rushSeconds(const Moment& now);
     int64_t proxyDetectSeconds();
     void CalcProxyDetectTimestamp(const Moment& now);
     void CalcRespawnTimestamp(const Moment& now);

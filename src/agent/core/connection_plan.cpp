@@ -1,6 +1,7 @@
 #include "agent/core/connection_plan.h"
 
 #include <algorithm>
+#include <random>
 #include <tuple>
 
 #include "log/log.h"
@@ -19,12 +20,22 @@ int64_t later(int64_t time, int64_t seconds) {
     return __builtin_add_overflow(time, seconds, &sum) ? ConnectionPlan::never : sum;
 }
 
-// What is done at once, or soon, is so only once in ten minutes. It may be of no use.
-bool isFirst(std::optional<int64_t>& last, const Moment& now) {
-    if (last && now.monotonic - *last < 10 * aMinute)
+// What is done at once, or soon, is so only three times in ten minutes. It may be of no use.
+bool isAmongThree(std::vector<int64_t>& times, const Moment& now) {
+    std::erase_if(times, [&](int64_t time) { return now.monotonic - time >= 10 * aMinute; });
+    if (times.size() == 3)
         return false;
-    last = now.monotonic;
+    times.push_back(now.monotonic);
     return true;
+}
+
+Moment aMinuteAfter(const Moment& now) {
+    return {.wall = now.wall + aMinute, .monotonic = now.monotonic + aMinute};
+}
+
+// Of all agents only those that an appliance has too many.
+bool isOneTooMany(uint64_t threshold, uint64_t count) {
+    return threshold < count && std::random_device{}() % count >= threshold;
 }
 
 // A contact that lies further ahead is one of a clock that was wrong.
@@ -41,10 +52,11 @@ ConnectionPlan::ConnectionPlan(HarlenClientSettings& settings, const Moment& now
       m_passive(settings.db(), "PassiveReconnect", now),
       m_isAsked(!hasKeptTurn() && !isPassive() && !isNew()),
       m_isCheckInOwed(hasKeptTurn()),
+      m_hasSecondTry(!hasKeptTurn()),
       m_lastContact(lastContact(settings, now)) {
     if (hasKeptTurn()) {
         for (const std::string& host : escapedTextToVector(settings.triedNodes()))
-            m_failures[host] = 1;
+            m_records[host].failed = now.monotonic;
     }
 }
 
@@ -61,23 +73,22 @@ bool ConnectionPlan::isInWant(const Moment& now) const {
 }
 
 std::vector<std::string> ConnectionPlan::hostsToAsk() const {
-    std::vector<std::string> hosts;
+    std::vector<std::string> hosts, busy;
     for (const Appliance& appliance : m_appliances) {
+        const bool isBusy = recordOf(appliance.host).busy > recordOf(m_home).letIn;
         if (appliance.kind != Appliance::Off)
-            hosts.push_back(appliance.host);
+            (isBusy ? busy : hosts).push_back(appliance.host);
     }
-    return hosts;
+    return hosts.empty() ? busy : hosts;
 }
 
 // What to do
 
 ConnectionPlan::Step ConnectionPlan::next(const Moment& now) {
-    if (m_phase == Phase::Connected && (!m_isEnabled || m_leaveAt <= now.monotonic)) {
-        m_phase = Phase::Leaving;
-        return {Step::Leave};
+    if (m_phase == Phase::Connected) {
+        const int64_t end = m_isEnabled ? std::min(m_moveAt, m_sentOnAt) : now.monotonic;
+        return end <= now.monotonic ? leave(now) : Step{Step::Wait, {}, end};
     }
-    if (m_phase == Phase::Connected)
-        return {Step::Wait, {}, m_leaveAt};
     if (m_phase != Phase::Idle || m_appliances.empty())
         return {Step::Wait};
     if (m_isAsked)
@@ -111,7 +122,9 @@ ConnectionPlan::Step ConnectionPlan::search() {
 
 // It asks all appliances at the same time.
 bool ConnectionPlan::isSearchQuicker() const {
-    return !m_hasSearched && hostsToAsk().size() > 2 && (isNew() || !m_failures.empty());
+    const auto hasFailed = [this](const Appliance& appliance) { return failureOf(appliance) != 0; };
+    return !m_hasSearched && !isHomeOpen() && hostsToAsk().size() > 2 &&
+           (isNew() || std::ranges::any_of(m_appliances, hasFailed));
 }
 
 ConnectionPlan::Step ConnectionPlan::connect() {
@@ -121,27 +134,44 @@ ConnectionPlan::Step ConnectionPlan::connect() {
     return {Step::Connect, m_host};
 }
 
+ConnectionPlan::Step ConnectionPlan::leave(const Moment& now) {
+    m_phase = Phase::Leaving;
+    const Appliance* const other = m_sentOnAt <= now.monotonic ? anotherAppliance(now) : nullptr;
+    if (other) {
+        LOG(HARLEN_CLIENT, DBG1) << "Server connection threshold exceeded. Reconnecting.";
+        m_records[m_host].sentOn = now.monotonic;
+        m_preferred = other->host;
+    }
+    return {Step::Leave};
+}
+
 // The process is about to start afresh. In a large fleet it may make but one attempt until then.
 void ConnectionPlan::keepPlace(const Moment& now) {
     policy().keepTurn(now);
-    const int least = failuresOf(nextAppliance());
+    const int64_t first = failureOf(nextAppliance());
     std::vector<std::string> tried;
     for (const Appliance& appliance : m_appliances) {
-        if (failuresOf(appliance) > least)
+        if (failureOf(appliance) > first)
             tried.push_back(appliance.host);
     }
     m_settings.setTriedNodes(escapedVectorToText(tried));
 }
 
-int ConnectionPlan::failuresOf(const Appliance& appliance) const {
-    const auto found = m_failures.find(appliance.host);
-    return found == m_failures.end() ? 0 : found->second;
+ConnectionPlan::Record ConnectionPlan::recordOf(const std::string& host) const {
+    const auto found = m_records.find(host);
+    return found == m_records.end() ? Record() : found->second;
+}
+
+// When it failed since the last connection. 0: it didn't.
+int64_t ConnectionPlan::failureOf(const Appliance& appliance) const {
+    const int64_t time = recordOf(appliance.host).failed;
+    return appliance.host == m_home || time > recordOf(m_home).letIn ? time : 0;
 }
 
 // Each is tried once before any is tried again.
 const Appliance& ConnectionPlan::nextAppliance() const {
     return *std::ranges::min_element(m_appliances, {}, [this](const Appliance& appliance) {
-        return std::tuple(failuresOf(appliance), appliance.kind == Appliance::Off,
+        return std::tuple(failureOf(appliance), appliance.kind == Appliance::Off,
                           appliance.host != m_preferred);
     });
 }
@@ -151,17 +181,30 @@ bool ConnectionPlan::isAnotherNext() const {
            nextAppliance().kind != Appliance::Off;
 }
 
+// Whether it makes sense to leave a good connection for it.
+bool ConnectionPlan::isInviting(const Appliance& appliance, const Moment& now) const {
+    const Record record = recordOf(appliance.host);
+    const int64_t last = std::max(record.failed, record.sentOn);
+    return last == 0 || now.monotonic - last >= anHour;
+}
+
 // Where an appliance sends the agent that has too many, if anywhere. The site's hosts may be the
 // same appliances by other names, so they count only where no nodes are listed.
-const Appliance* ConnectionPlan::anotherAppliance() const {
+const Appliance* ConnectionPlan::anotherAppliance(const Moment& now) const {
     const bool areNodesListed = std::ranges::any_of(m_appliances, [](const Appliance& appliance) {
         return appliance.kind != Appliance::SiteHost;
     });
     const auto found = std::ranges::find_if(m_appliances, [&](const Appliance& appliance) {
         return appliance.kind == (areNodesListed ? Appliance::Node : Appliance::SiteHost) &&
-               appliance.host != m_host && !m_left.contains(appliance.host);
+               appliance.host != m_host && isInviting(appliance, now);
     });
     return found == m_appliances.end() ? nullptr : &*found;
+}
+
+// Whether the appliance that had the agent last, as far as is known, would take it back.
+bool ConnectionPlan::isHomeOpen() const {
+    return recordOf(m_home).failed == 0 &&
+           std::ranges::find(m_appliances, m_home, &Appliance::host) != m_appliances.end();
 }
 
 // What has happened
@@ -184,16 +227,20 @@ void ConnectionPlan::setAppliances(std::vector<Appliance> appliances, const Mome
     if (appliances == m_appliances)
         return;
     m_appliances = std::move(appliances);
-    if (m_appliances.empty() || m_appliances.front().kind != Appliance::Node)
+    const auto best = std::ranges::find_if(m_appliances, [&](const Appliance& appliance) {
+        return appliance.kind == Appliance::Node &&
+               (appliance.host == m_host || isInviting(appliance, now));
+    });
+    if (best == m_appliances.end())
         return;
-    m_preferred = m_appliances.front().host;
-    if (m_phase != Phase::Connected || isPassive() || m_isSentOn)
+    m_preferred = best->host;
+    if (m_phase != Phase::Connected || isPassive())
         return;
     if (m_preferred == m_host) {
-        m_leaveAt = never;
-    } else if (m_leaveAt == never) {
+        m_moveAt = never;
+    } else if (m_moveAt == never) {
         LOG(HARLEN_CLIENT, INFO) << "Cluster nodes updated make reconnect";
-        m_leaveAt = now.monotonic + m_active.randomDelay(now);
+        m_moveAt = now.monotonic + m_active.randomDelay(now);
     }
 }
 
@@ -213,66 +260,74 @@ void ConnectionPlan::configure(const wire::HarlenClientConfig& config, const Mom
         configure(m_passive, config.totalHarlenClientCount);
         configure(m_active, config.activeHarlenClientCount);
     }
+    m_sentOnAt = never;
     if (*config.isClusteringSupported && config.serverConnectionThreshold.isSet() &&
-        config.serverConnectionCount.isSet() &&
-        *config.serverConnectionThreshold < *config.serverConnectionCount)
-        sendOn(now);
-}
-
-// The others may be full, too, and would send the agent to and fro.
-void ConnectionPlan::sendOn(const Moment& now) {
-    std::erase_if(m_left,
-                  [&](const auto& entry) { return now.monotonic - entry.second >= anHour; });
-    if (m_phase != Phase::Connected || !anotherAppliance() || m_left.contains(m_host))
-        return;
-    LOG(HARLEN_CLIENT, DBG1) << "Server connection threshold exceeded. Reconnecting.";
-    m_left[m_host] = now.monotonic;
-    m_isSentOn = true;
-    m_leaveAt = now.monotonic;
+        config.serverConnectionCount.isSet() && m_phase == Phase::Connected &&
+        isOneTooMany(*config.serverConnectionThreshold, *config.serverConnectionCount) &&
+        anotherAppliance(now))
+        m_sentOnAt = now.monotonic + policy().randomDelay(now);
 }
 
 void ConnectionPlan::connected(const Moment& now) {
     m_phase = Phase::Connected;
-    m_connectedAt = m_lastContact = now.monotonic;
-    m_preferred = m_host;
-    m_failures.clear();
+    m_home = m_preferred = m_host;
+    m_records[m_host] = {.letIn = now.monotonic, .sentOn = recordOf(m_host).sentOn};
+    m_lastContact = now.monotonic;
     m_hasSearched = false;
     policy().connected();
 }
 
+void ConnectionPlan::planAfterFailure(const ConnectionEnd& end, const Moment& now) {
+    if (end.isBusy) {
+        constexpr int slowest = 8;
+        m_records[m_host].busy = now.monotonic;
+        if (policy().slowness(now) < slowest)
+            policy().SlowDown(anHour, now);
+    }
+    policy().CalcReconnectTimestamp(now);
+    if (isHomeOpen()) {
+        m_preferred = m_home;
+        policy().reconnectAtOnce();
+    } else if (end.isRefused) {
+        if (!isAmongThree(m_shortConnections, now))
+            policy().CalcReconnectTimestamp(aMinuteAfter(now));
+    } else if (std::exchange(m_hasSecondTry, false)) {
+        if (!m_home.empty())
+            policy().reconnectAfterOthers(now);
+        else if (isAnotherNext())
+            policy().reconnectAtOnce();
+    }
+}
+
 void ConnectionPlan::ended(const ConnectionEnd& end, const Moment& now) {
     const Phase phase = std::exchange(m_phase, Phase::Idle);
-    const bool isSentOn = std::exchange(m_isSentOn, false);
-    m_leaveAt = never;
+    m_moveAt = m_sentOnAt = never;
     if (phase == Phase::Connecting || end.wasUseless)
-        ++m_failures[m_host];
-    if (phase == Phase::Connecting) {
-        if (end.isBusy)
-            policy().SlowDown(anHour, now);
-        else
-            policy().CalcReconnectTimestamp(now);
-        return;
-    }
+        m_records[m_host].failed = now.monotonic;
+    if (phase == Phase::Connecting)
+        return planAfterFailure(end, now);
 
-    const bool isShort = now.monotonic - m_connectedAt < aMinute;
+    const bool isShort = now.monotonic - recordOf(m_host).letIn < aMinute;
     if (!isShort)  // a check-in counts from its beginning
         m_lastContact = now.monotonic;
+    m_hasSecondTry = !isShort;
     m_isCheckInOwed = phase == Phase::Leaving || !end.isDone;
     if (phase == Phase::Leaving) {
-        if (const Appliance* const other = isSentOn ? anotherAppliance() : nullptr)
-            m_preferred = other->host;
         policy().reconnectAtOnce();
     } else if (end.isDone && isPassive()) {
         if (m_settings.passiveUpdateInterval() == 0)
             m_passive.CalcReconnectTimestamp(now);
         else
             m_passive.reconnectAtOnce();  // when it is due
+    } else if (isShort && !isAmongThree(m_shortConnections, now)) {
+        if (!std::exchange(m_isClashTold, true))
+            LOG(HARLEN_CLIENT, WARNING)
+                << m_host << " soon ends each connection -- another machine may have the same key";
+        policy().CalcReconnectTimestamp(aMinuteAfter(now));
     } else if (end.isAnotherWayNext || (end.wasUseless && isAnotherNext())) {
         policy().reconnectAtOnce();
-    } else if (!isShort || isFirst(m_shortConnection, now)) {
-        policy().reconnectSoon(now);
     } else {
-        policy().CalcReconnectTimestamp(now);
+        policy().reconnectSoon(now);
     }
 }
 
@@ -280,7 +335,7 @@ void ConnectionPlan::changed(const Moment& now) {
     if (isPassive()) {
         m_isCheckInOwed = true;
         m_passive.reconnectAtOnce();
-    } else if (m_phase == Phase::Idle && isFirst(m_change, now)) {
+    } else if (m_phase == Phase::Idle && isAmongThree(m_changes, now)) {
         m_active.reconnectAtOnce();
     }
 }
@@ -290,7 +345,7 @@ void ConnectionPlan::searched(const std::string& host) {
     if (host.empty())
         return;
     m_preferred = host;
-    m_failures.clear();
+    m_records[host].failed = 0;
 }
 
 }  // namespace harlen

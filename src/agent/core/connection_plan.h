@@ -35,9 +35,10 @@ struct Appliance {
 //     plan.ended({.isBusy = true}, now);
 //     const ConnectionPlan::Step step = plan.next(now);  // again at step.until, or after any event
 //
-// An active agent that loses its appliance is back within seconds. When an attempt fails, or when
-// that happens again and again, it waits for its turn (client_connector.h). A passive one comes at
-// its interval, and sooner when there is a reason.
+// An active agent that loses its appliance is back within seconds. When two attempts have failed,
+// or when it is thrown out again and again, it waits for its turn (client_connector.h). Wherever
+// else it goes, it is back at once if nobody lets it in there. A passive one comes at its interval,
+// and sooner when there is a reason.
 class ConnectionPlan {
 public:
     using Moment = CClientConnector::Moment;
@@ -59,6 +60,7 @@ public:
     // These are the appliances now, the best first. An agent that is connected to another one moves
     // there, but not with all others at once.
     void setAppliances(std::vector<Appliance> appliances, const Moment& now);
+    // An appliance that has too many agents tells them so, and the surplus goes to others in turn.
     void configure(const wire::HarlenClientConfig& config, const Moment& now);
 
     void enable();   // and connect now
@@ -86,6 +88,13 @@ public:
 private:
     enum class Phase { Idle, Connecting, Connected, Leaving };
 
+    // When an appliance last did what, in monotonic seconds. 0: never.
+    struct Record {
+        int64_t letIn = 0;
+        int64_t sentOn = 0;            // the agent to another one
+        int64_t failed = 0, busy = 0;  // since it let the agent in
+    };
+
     bool isPassive() const;
     bool isNew() const { return m_settings.lastConnectedNode().empty(); }
     CClientConnector& policy() { return isPassive() ? m_passive : m_active; }
@@ -94,20 +103,26 @@ private:
     Step search();
     bool isSearchQuicker() const;
     Step connect();
+    Step leave(const Moment& now);
     void keepPlace(const Moment& now);
-    int failuresOf(const Appliance& appliance) const;
+
+    Record recordOf(const std::string& host) const;
+    int64_t failureOf(const Appliance& appliance) const;
     const Appliance& nextAppliance() const;  // there has to be one
     bool isAnotherNext() const;
-    const Appliance* anotherAppliance() const;
-    void sendOn(const Moment& now);
+    const Appliance* anotherAppliance(const Moment& now) const;
+    bool isInviting(const Appliance& appliance, const Moment& now) const;
+    bool isHomeOpen() const;
+    void planAfterFailure(const ConnectionEnd& end, const Moment& now);
 
     HarlenClientSettings& m_settings;
     CClientConnector m_active;
     CClientConnector m_passive;
 
     std::vector<Appliance> m_appliances;
-    std::string m_preferred;                // of them
-    std::map<std::string, int> m_failures;  // by host, since the last connection
+    std::map<std::string, Record> m_records;  // by host
+    std::string m_home;                       // that let the agent in last
+    std::string m_preferred;                  // where it belongs now
 
     Phase m_phase = Phase::Idle;
     std::string m_host;
@@ -115,15 +130,15 @@ private:
     bool m_isAsked = false;
     bool m_isSearching = false;
     bool m_hasSearched = false;    // since the last connection
-    bool m_isSentOn = false;       // by an appliance that has too many agents
     bool m_isCheckInOwed = false;  // before its time
+    bool m_hasSecondTry;           // when the next attempt fails
+    bool m_isClashTold = false;    // to the log: another machine may have the same key
 
     // Monotonic seconds
     int64_t m_lastContact;
-    int64_t m_connectedAt = 0;
-    int64_t m_leaveAt = never;
-    std::map<std::string, int64_t> m_left;               // by host: when it sent the agent on
-    std::optional<int64_t> m_shortConnection, m_change;  // the last that counted
+    int64_t m_moveAt = never;                            // to a better appliance
+    int64_t m_sentOnAt = never;                          // to another, as this one has too many
+    std::vector<int64_t> m_shortConnections, m_changes;  // the last that counted
 };
 
 }  // namespace harlen

@@ -21,14 +21,15 @@ struct Fleet {
     uint64_t count, connectionsPerSecond;
     int64_t soon, period, slowPeriod;
 };
-constexpr Fleet fleets[] = {{"small", 100, 300, 3, 3, 6}, {"large", 50'000, 20, 50, 2500, 3600}};
+constexpr Fleet fleets[] = {{"small", 100, 300, 4, 3, 27}, {"large", 50'000, 20, 51, 2500, 3600}};
 
 enum When {
     AtOnce,
-    Soon,     // at random
-    InTurn,   // at the next moment of the grid
-    Slowly,   // of a grid that is half as dense
-    CheckIn,  // a passive agent's regular one
+    Soon,         // with all who have lost the appliance, or right after them
+    InTurn,       // at the next moment of the grid
+    Slowly,       // of a grid that is less dense
+    AfterMinute,  // of the usual one
+    CheckIn,      // a passive agent's regular one
     Never,
 };
 
@@ -45,20 +46,46 @@ void fail(FleetAgent& agent, const harlen::ConnectionEnd& end = {}) {
     agent.plan().ended(end, agent.now);
 }
 
+using Happening = std::function<void(FleetAgent&)>;
+
+Happening times(int count, const Happening& happen) {
+    return [=](FleetAgent& agent) {
+        for (int i = 0; i < count; ++i)
+            happen(agent);
+    };
+}
+
+// Before its turn has come, as a user wants it.
+void failAtOnce(FleetAgent& agent, const harlen::ConnectionEnd& end) {
+    agent.plan().ask();
+    agent.untilNextAttempt();
+    agent.plan().ended(end, agent.now);
+}
+
+void beThrownOut(FleetAgent& agent) {
+    breakOff(agent, 5);
+}
+void findBusy(FleetAgent& agent) {
+    failAtOnce(agent, {.isBusy = true});
+}
+void beRefused(FleetAgent& agent) {
+    failAtOnce(agent, {.isRefused = true});
+}
+void findNetworkInVain(FleetAgent& agent) {
+    agent.plan().changed(agent.now);
+    agent.untilNextAttempt();
+    agent.plan().ended({}, agent.now);
+}
+
 const struct {
     const char* what;
-    std::function<void(FleetAgent&)> happen;
+    Happening happen;
     When active, passive;
 } cases[] = {
     {"it starts", [](auto& agent) { agent.start(); }, AtOnce, CheckIn},
     {"a good connection breaks", [](auto& agent) { breakOff(agent, 60); }, Soon, Soon},
-    {"one breaks that has just begun", [](auto& agent) { breakOff(agent, 5); }, Soon, Soon},
-    {"another one",
-     [](auto& agent) {
-         breakOff(agent, 5);
-         breakOff(agent, 5);
-     },
-     InTurn, InTurn},
+    {"a third one breaks that has just begun", times(3, beThrownOut), Soon, Soon},
+    {"a fourth one", times(4, beThrownOut), AfterMinute, AfterMinute},
     {"another one, and there is another way",
      [](auto& agent) {
          breakOff(agent, 5);
@@ -67,22 +94,44 @@ const struct {
      AtOnce, AtOnce},
     {"the check-in is done", [](auto& agent) { breakOff(agent, 0, {.isDone = true}); }, Soon,
      CheckIn},
-    {"an attempt fails", [](auto& agent) { fail(agent); }, InTurn, InTurn},
-    {"the appliance is busy", [](auto& agent) { fail(agent, {.isBusy = true}); }, Slowly, Slowly},
-    {"the network is back",
+    {"an attempt fails", [](auto& agent) { fail(agent); }, Soon, Soon},
+    {"another one", times(2, [](auto& agent) { fail(agent); }), InTurn, InTurn},
+    {"the appliance is busy for long",
+     [](auto& agent) {
+         agent.pass(interval);
+         times(5, findBusy)(agent);
+     },
+     Slowly, Slowly},
+    {"it was, but has let the agent in since then",
+     [](auto& agent) {
+         times(5, findBusy)(agent);
+         breakOff(agent, 60);
+         times(2, [](auto& each) { failAtOnce(each, {}); })(agent);
+     },
+     InTurn, InTurn},
+    {"the appliance refuses its key",
+     [](auto& agent) {
+         agent.pass(interval);
+         beRefused(agent);
+     },
+     InTurn, InTurn},
+    {"for the fourth time",
+     [](auto& agent) {
+         agent.pass(interval);
+         times(4, beRefused)(agent);
+     },
+     AfterMinute, AfterMinute},
+    {"the network is back for the third time",
      [](auto& agent) {
          fail(agent);
+         times(2, findNetworkInVain)(agent);
          agent.plan().changed(agent.now);
      },
      AtOnce, AtOnce},
-    {"it comes and goes",
+    {"for the fourth time",
      [](auto& agent) {
          fail(agent);
-         for (int i = 0; i < 2; ++i) {
-             agent.plan().changed(agent.now);
-             agent.untilNextAttempt();
-             agent.plan().ended({}, agent.now);
-         }
+         times(3, findNetworkInVain)(agent);
          agent.plan().changed(agent.now);
      },
      InTurn, AtOnce},
@@ -131,6 +180,11 @@ void expect(When when, FleetAgent& agent, const Fleet& fleet, const char* sectio
             break;
         case Slowly:
             most = grid = fleet.slowPeriod;
+            break;
+        case AfterMinute:
+            least = 60;
+            grid = fleet.period;
+            most = least + grid;
             break;
         case CheckIn:
             least = most = interval;
@@ -182,16 +236,16 @@ class Nodes : public testing::Test {
 protected:
     Nodes() {
         m_agent.config.isClusteringSupported.set(true);
-        m_agent.config.serverConnectionThreshold.set(100);
+        m_agent.config.serverConnectionThreshold.set(0);
     }
 
     void list(std::vector<Appliance> appliances) {
         m_agent.appliances = std::move(appliances);
         m_agent.plan().setAppliances(m_agent.appliances, m_agent.now);
     }
-    // Lets this happen to the appliance that it is connected to, or tries to reach.
+    // The appliance that it is connected to says whether it has too many agents.
     void configure() {
-        m_agent.config.serverConnectionCount.set(m_full.contains(m_agent.plan().host()) ? 101 : 99);
+        m_agent.config.serverConnectionCount.set(m_full.contains(m_agent.plan().host()) ? 1 : 0);
         m_agent.plan().configure(m_agent.config, m_agent.now);
     }
     // Where it tries to get when nobody lets it in.
@@ -209,7 +263,10 @@ protected:
         const int64_t end = m_agent.now.monotonic + seconds;
         for (;;) {
             const Step step = m_agent.next();
-            if (step.kind == Step::Connect) {
+            if (step.kind == Step::Connect && m_failing.contains(step.host)) {
+                m_tried += step.host;
+                m_agent.plan().ended(m_failing[step.host], m_agent.now);
+            } else if (step.kind == Step::Connect) {
                 m_agent.plan().connected(m_agent.now);
                 configure();
             } else if (step.until <= end) {
@@ -223,6 +280,8 @@ protected:
 
     FleetAgent m_agent{50'000, 20};  // whose turn comes every 2500 seconds
     std::set<std::string> m_full;
+    std::map<std::string, harlen::ConnectionEnd> m_failing;
+    std::string m_tried;  // of these
 };
 
 constexpr auto Node = Appliance::Node, SiteHost = Appliance::SiteHost, Off = Appliance::Off;
@@ -237,6 +296,7 @@ TEST_F(Nodes, areTriedInTheirOrderAndThoseThatAreOffLast) {
     m_agent.plan().ended({}, m_agent.now);
     m_agent.connect();  // a
     EXPECT_EQ(m_agent.plan().host(), "a");
+    m_agent.pass(60);
     m_agent.plan().ended({}, m_agent.now);
     m_agent.plan().searched("s");
     EXPECT_EQ(attempts(4), "sabx");
@@ -264,15 +324,32 @@ TEST_F(Nodes, areAllTriedThoughTheAgentStartsAfresh) {
 TEST_F(Nodes, sendTheAgentOnWhenTheyAreFull) {
     m_full = {"a"};
     list({{"a", Node}, {"b", Node}, {"s", SiteHost}, {"x", Off}});
-    EXPECT_EQ(hostAfter(0), "b");
+    EXPECT_EQ(hostAfter(2500), "b") << "when its turn has come";
     m_full = {"b"};
     configure();
+    EXPECT_EQ(hostAfter(3600), "b") << "a had just sent it here";
     configure();
-    EXPECT_EQ(hostAfter(3599), "b") << "a has just sent it here";
+    m_full = {};
     configure();
-    EXPECT_EQ(hostAfter(1), "b");
+    EXPECT_EQ(hostAfter(3600), "b") << "b has changed its mind";
+    m_full = {"b"};
     configure();
-    EXPECT_EQ(hostAfter(0), "a");
+    EXPECT_EQ(hostAfter(2500), "a");
+}
+
+TEST(ConnectionPlan, goesElsewhereOnlyWhenItIsOneTooMany) {
+    int leaving = 0;
+    for (int i = 0; i < 1000; ++i) {
+        FleetAgent agent(50'000, 20);
+        agent.appliances = {{"a", Appliance::Node}, {"b", Appliance::Node}};
+        agent.config.isClusteringSupported.set(true);
+        agent.config.serverConnectionThreshold.set(30'000);
+        agent.config.serverConnectionCount.set(40'000);
+        agent.connect();
+        const Step step = agent.plan().next(agent.now);
+        leaving += step.kind == Step::Leave || step.until != ConnectionPlan::never;
+    }
+    EXPECT_NEAR(leaving, 250, 100);
 }
 
 TEST_F(Nodes, keepTheAgentWhenThereIsNoOther) {
@@ -281,7 +358,42 @@ TEST_F(Nodes, keepTheAgentWhenThereIsNoOther) {
     EXPECT_EQ(hostAfter(10'000), "a");
     list({{"s", SiteHost}, {"t", SiteHost}});
     configure();
-    EXPECT_EQ(hostAfter(0), "t") << "the site's hosts count where no nodes are listed";
+    EXPECT_EQ(hostAfter(5000), "t") << "the site's hosts count where no nodes are listed";
+}
+
+TEST_F(Nodes, takeTheAgentBackWhenNoOtherLetsItIn) {
+    m_agent.search = [this](const auto&) { return m_tried += "?", ""; };
+    m_agent.config.serverConnectionsPerSecond.set(1000);  // its turn comes every 50 seconds
+    for (const harlen::ConnectionEnd& end : {harlen::ConnectionEnd{}, {.isBusy = true}}) {
+        list({{"s", SiteHost}});
+        EXPECT_EQ(hostAfter(3600), "s");
+        m_failing = {{"a", end}, {"b", end}};
+        m_tried = "";
+        list({{"a", Node}, {"b", Node}, {"s", SiteHost}});
+        EXPECT_EQ(hostAfter(50), "s");
+        EXPECT_EQ(m_tried, "a");
+
+        m_full = {"s"};
+        configure();
+        EXPECT_EQ(hostAfter(1000), "s");
+        configure();
+        EXPECT_EQ(hostAfter(1000), "s");
+        EXPECT_EQ(m_tried, "ab") << "each but once an hour";
+        m_full = {};
+    }
+}
+
+TEST_F(Nodes, arentAskedInASearchWhileTheyAreBusy) {
+    list({{"a", Node}, {"b", Node}, {"s", SiteHost}});
+    m_agent.untilNextAttempt();
+    m_agent.plan().ended({.isBusy = true}, m_agent.now);
+    EXPECT_EQ(m_agent.plan().hostsToAsk(), (std::vector<std::string>{"b", "s"}));
+    EXPECT_EQ(m_agent.untilNextAttempt(), 0) << "it has just started";
+    EXPECT_EQ(m_agent.plan().host(), "b");
+    m_agent.plan().ended({.isBusy = true}, m_agent.now);
+    m_agent.untilNextAttempt();
+    m_agent.plan().ended({.isBusy = true}, m_agent.now);
+    EXPECT_EQ(m_agent.plan().hostsToAsk().size(), 3);
 }
 
 TEST_F(Nodes, areChangedInTurn) {

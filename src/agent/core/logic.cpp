@@ -211,6 +211,8 @@ void HarlenClientLogic::explainDelay() {
 
 void HarlenClientLogic::onConnectionEnded(const ConnectionEnd& end) {
     const bool wasConnected = isConnected();
+    if (wasConnected)  // where it has been connected is no new network
+        m_surroundings.noteNetwork();
     m_plan.ended(end, {});
     tellState(HarlenClientState::Disconnected);
     if (m_isCheckingIn) {

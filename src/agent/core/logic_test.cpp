@@ -7,6 +7,7 @@
 #include "config/testing.h"
 #include "host/clock.h"
 #include "host/test_certificates.h"
+#include "host/test_network.h"
 #include "log/config.h"
 #include "peers/appliance.h"
 
@@ -309,7 +310,9 @@ TEST_F(Logic, goesToAnotherNodeWhenThisOneIsFull) {
         m_appliance.once(
             "thinHarlenAuthenticate",
             {"send thinHarlenAuthenticateSuccess key= updateToken=TOKEN",
-             "send thinHarlenConfigUpdate 'configuration=ics=1;sct=100;scc=120;ct=" + type + "'"});
+             "send thinHarlenConfigUpdate 'configuration=ics=1;sct=0;scc=120;thc=1;ahc=1;mrd=1;"
+             "acs=1000;rpi=1440;pdi=1440;ct=" +
+                 type + "'"});
         start();
         expectConnection();
         EXPECT_EQ(m_process.next(), "onConnectionStateChanged disconnected");
@@ -317,6 +320,31 @@ TEST_F(Logic, goesToAnotherNodeWhenThisOneIsFull) {
         EXPECT_EQ(m_settings.lastConnectedNode(), otherName());
         onQueue([this] { m_logic.reset(); });
     }
+}
+
+// In a network of its own, since all of it begins after that.
+struct Elsewhere {
+    host::TestNetwork network;
+};
+class Laptop : protected Elsewhere, public Logic {};
+
+TEST_F(Laptop, comesBackAtOnceOnlyForANetworkThatItHasntBeenConnectedIn) {
+    if (!network)
+        GTEST_SKIP() << network.reason;
+    m_appliance.on("thinHarlenAuthenticate",
+                   {"send thinHarlenAuthenticateSuccess key= updateToken=TOKEN",
+                    "send thinHarlenConfigUpdate "
+                    "'configuration=ahc=9000000;thc=1;mrd=1;acs=1;rpi=1440;pdi=1440'"});
+    start();
+    expectConnection();
+    network.ip("address add 10.0.0.5/20 dev eth0");
+    m_appliance.tell({"close"});
+    EXPECT_EQ(m_process.next(), "onConnectionStateChanged disconnected");
+    housekeeping();
+    EXPECT_EQ(nextNow(), "") << "it comes soon, like all others";
+    network.ip("address add 10.0.0.6/20 dev eth0");
+    housekeeping();
+    expectConnection();
 }
 
 // A process that fails at everything.

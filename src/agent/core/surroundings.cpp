@@ -28,6 +28,10 @@ bool Surroundings::isNetworkNew() {
     return !m_network.empty() && m_network != before;
 }
 
+void Surroundings::noteNetwork() {
+    m_network = presentNetwork();
+}
+
 bool Surroundings::haveChanged(bool hasStartedAfresh) {
     const int64_t now = clocks::monotonicSeconds();
     if (now <= m_nextCheck)

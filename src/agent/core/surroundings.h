@@ -14,8 +14,9 @@ public:
     // The settings have to outlive it.
     explicit Surroundings(HarlenClientSettings& settings);
 
-    // Whether there is a network, and it wasn't there when this was asked last.
+    // Whether there is a network, and it wasn't there when one of these was called last.
     bool isNetworkNew();
+    void noteNetwork();
     // For a passive agent. It may ask at any time, and hears of changes every five minutes. That it
     // doesn't know the user yet counts as one, unless it has started afresh.
     bool haveChanged(bool hasStartedAfresh);

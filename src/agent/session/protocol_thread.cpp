@@ -150,6 +150,7 @@ ConnectionEnd HarlenClientProtocolThread::serve(const std::string& host) {
 
     if (!result.loginTime)
         end.trouble = host + ": " + result.trouble;
+    end.isRefused = result.isRefused;
     end.isDone = result.isDone;
     if (AThread::current().isStopRequested())
         return end;
