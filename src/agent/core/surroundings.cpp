@@ -11,7 +11,7 @@
 namespace harlen {
 namespace {
 
-std::string presentNetwork() {
+std::string networkHere() {
     return isNetworkThere() ? computeNetworkFingerprint() : "";
 }
 
@@ -19,17 +19,17 @@ std::string presentNetwork() {
 
 Surroundings::Surroundings(HarlenClientSettings& settings)
     : m_settings(settings),
-      m_network(presentNetwork()),
+      m_network(networkHere()),
       // Not all at once after a power failure.
       m_nextCheck(clocks::monotonicSeconds() + 10 + std::rand() % 21) {}
 
 bool Surroundings::isNetworkNew() {
-    const std::string before = std::exchange(m_network, presentNetwork());
+    const std::string before = std::exchange(m_network, networkHere());
     return !m_network.empty() && m_network != before;
 }
 
 void Surroundings::noteNetwork() {
-    m_network = presentNetwork();
+    m_network = networkHere();
 }
 
 bool Surroundings::haveChanged(bool hasStartedAfresh) {
