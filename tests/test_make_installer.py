@@ -47,7 +47,7 @@ class MakeInstaller(unittest.TestCase):
                 ("no vc_ephemeral that", ["vc_ephemeral=yes"]),
                 ("no vc_max_offline_minutes that", ["vc_max_offline_minutes=1h"]),
                 ("vc_session_policy means nothing", ["vc_session_policy=x"]),
-                ("refuse what a certificate for 'O=Development, Inc.' has signed",
+                ("refuse what a certificate for 'CN=Development, Inc.' has signed",
                  ["--publisher", bought / "publisher.pem"]),
                 ("isn't signed with the key",
                  ["--site", self.sign_site("foreign", keys / "site.key")]),
