@@ -37,49 +37,32 @@ bool isDomainName(const json& directory, std::string_view name) {
            equalsIgnoreCase(name, textOf(directory, "dnsName"));
 }
 
-class LocalUser : public DirectoryUser {
+// For the accounts of this machine, which have but one name.
+class LocalKeeper : public AccountKeeper {
 public:
-    LocalUser(std::string name, uint32_t flags) : m_name(std::move(name)), m_flags(flags) {}
-
-    ErrorCode setPassword(std::u16string_view password, const Wait& wait) override {
-        return result(setAccountPassword(m_name, password, wait));
+    ErrorCode setPassword(const std::string& name, std::u16string_view password,
+                          const Wait& wait) override {
+        return result(setAccountPassword(name, password, wait));
     }
-    Result<bool> isLocked() override { return bool(m_flags & LockedOut); }
-    Result<std::string> property(std::string_view name) override {
-        if (name == control)
-            return std::to_string(m_flags);
-        if (name == "distinguishedName")
-            return m_name;
-        return Failure{unknownName};
-    }
-    ErrorCode setProperty(std::string_view name, std::string_view value) override {
-        if (name != control)
-            return unknownName;
-        m_flags = stringToNumber<uint32_t>(value);
-        return Error::None;
-    }
-    ErrorCode commit(const Wait&) override {
-        return m_flags & LockedOut ? ErrorCode(Error::None) : result(unlockAccount(m_name));
+    ErrorCode unlock(const std::string& name, const Wait&) override {
+        return result(unlockAccount(name));
     }
 
 private:
     static ErrorCode result(ErrorCode code) { return code ? asResult(code) : code; }
-
-    const std::string m_name;
-    uint32_t m_flags;
 };
 
-class DomainUser : public DirectoryUser {
+class KeptUser : public DirectoryUser {
 public:
-    DomainUser(std::unique_ptr<Domain> domain, json object)
-        : m_domain(std::move(domain)),
+    KeptUser(std::unique_ptr<AccountKeeper> keeper, json object)
+        : m_keeper(std::move(keeper)),
           m_object(std::move(object)),
           m_name(textOf(m_object, "distinguishedName")),
           m_flags(m_object.value("control", uint32_t(NormalAccount)) |
                   (m_object.value("locked", false) ? uint32_t(LockedOut) : 0)) {}
 
     ErrorCode setPassword(std::u16string_view password, const Wait& wait) override {
-        return m_domain->setPassword(m_name, password, wait);
+        return m_keeper->setPassword(m_name, password, wait);
     }
     Result<bool> isLocked() override { return bool(m_flags & LockedOut); }
     Result<std::string> property(std::string_view name) override {
@@ -94,11 +77,11 @@ public:
         return Error::None;
     }
     ErrorCode commit(const Wait& wait) override {
-        return m_flags & LockedOut ? ErrorCode(Error::None) : m_domain->unlock(m_name, wait);
+        return m_flags & LockedOut ? ErrorCode(Error::None) : m_keeper->unlock(m_name, wait);
     }
 
 private:
-    const std::unique_ptr<Domain> m_domain;
+    const std::unique_ptr<AccountKeeper> m_keeper;
     const json m_object;
     const std::string m_name;
     uint32_t m_flags;
@@ -138,7 +121,9 @@ Result<std::unique_ptr<DirectoryUser>> openLocalUser(std::string_view server,
         if (const ErrorCode refusal =
                 accounts.checkAdministrator(toUtf8(logon->user), logon->password))
             return Failure{asResult(refusal)};
-    return std::unique_ptr<DirectoryUser>(std::make_unique<LocalUser>(name, found->flags));
+    return std::unique_ptr<DirectoryUser>(
+        std::make_unique<KeptUser>(std::make_unique<LocalKeeper>(),
+                                   json{{"distinguishedName", name}, {"control", found->flags}}));
 }
 
 Result<std::unique_ptr<DirectoryUser>> openDomainUser(std::string_view server, NameForm form,
@@ -164,7 +149,7 @@ Result<std::unique_ptr<DirectoryUser>> openDomainUser(std::string_view server, N
     if (!object)
         return Failure{object.code()};
     return std::unique_ptr<DirectoryUser>(
-        std::make_unique<DomainUser>(std::move(domain), *std::move(object)));
+        std::make_unique<KeptUser>(std::move(domain), *std::move(object)));
 }
 
 ErrorCode reachDirectory(std::string_view target, bool isServer, const Wait& wait) {

@@ -11,16 +11,20 @@
 // a key is the name of one of its texts. Failures have the form of asResult().
 namespace host {
 
-class Domain {
+class AccountKeeper {
 public:
-    virtual ~Domain() = default;
+    virtual ~AccountKeeper() = default;
 
-    // NotInDirectory: there is none of that name, or more than one.
-    virtual Result<nlohmann::json> find(std::string_view key, std::string_view name,
-                                        const Wait& wait) = 0;
     virtual ErrorCode setPassword(const std::string& distinguishedName,
                                   std::u16string_view password, const Wait& wait) = 0;
     virtual ErrorCode unlock(const std::string& distinguishedName, const Wait& wait) = 0;
+};
+
+class Domain : public AccountKeeper {
+public:
+    // NotInDirectory: there is none of that name, or more than one.
+    virtual Result<nlohmann::json> find(std::string_view key, std::string_view name,
+                                        const Wait& wait) = 0;
 };
 
 // The objects that directory.json has, for a machine without a domain.
