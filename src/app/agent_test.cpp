@@ -8,6 +8,7 @@
 
 #include "agent/common/settings.h"
 #include "agent/update/testing.h"
+#include "app/instance.h"
 #include "app/testing.h"
 #include "crypto/hash.h"
 #include "host/test_display.h"
@@ -33,24 +34,17 @@ protected:
         m_site.set("ACCEPT_CODE_SIGNING_CERT_SUBJECTS", "/O=Org;");
         m_site.install(path("agent"));
 
-        startSupervisor();
+        m_supervisor = *host::start({std::string(getenv("VORLA_PROGRAMS")) + "/harlen-services"});
+        while (host::queryService("agent").code() == host::Error::NoSupervisor)
+            std::this_thread::sleep_for(10ms);
         m_service.Install("Agent", "", path("agent/harlen-client"), {"--service", "agent"}, 0s);
         m_service.SetRestart(10ms);
     }
     ~Agent() override {
-        stopSupervisor();
-        if (HasFailure())
-            std::cerr << read("log");
-    }
-
-    void startSupervisor() {
-        m_supervisor = *host::start({std::string(getenv("VORLA_PROGRAMS")) + "/harlen-services"});
-        while (host::queryService("agent").code() == host::Error::NoSupervisor)
-            std::this_thread::sleep_for(1ms);
-    }
-    void stopSupervisor() const {
         kill(m_supervisor, SIGTERM);
         EXPECT_EQ(*host::waitFor(m_supervisor, {}), 0);
+        if (HasFailure())
+            std::cerr << read("log");
     }
 
     // The key with which it has logged in.
@@ -115,12 +109,14 @@ TEST_F(Agent, stopsInTimeWhateverItWaitsFor) {
     expectEnd(7s);
 }
 
-TEST_F(Agent, stopsBeforeItHasBegun) {
-    stopSupervisor();
-    startSupervisor();  // and the agent with it
-    stopSupervisor();
-    EXPECT_THAT(log(), Not(HasSubstr("starting the connection attempt")));
-    startSupervisor();
+TEST_F(Agent, isntMadeWhenItIsToldToEndBefore) {
+    dharl::Instance::quit(7);
+    try {
+        dharl::Instance("agent", m_stored, m_stored, dharl::Instance::Kind::Service);
+        FAIL();
+    } catch (const ev::ExitException& end) {
+        EXPECT_EQ(end.code(), 7);
+    }
 }
 
 // A thread of another process that gets no further, as in a folder of a dead file server.
