@@ -1,7 +1,10 @@
 // The modes in which a process only tells the agent something, or asks how it is.
 
+#include <sys/stat.h>
+
 #include <algorithm>
 #include <iostream>
+#include <optional>
 
 #include "agent/common/settings.h"
 #include "agent/remote/names.h"
@@ -10,7 +13,9 @@
 #include "config/ini_file_config_db.h"
 #include "dato/rp/call.h"
 #include "host/files.h"
+#include "host/user.h"
 #include "log/log.h"
+#include "platform/folders.h"
 #include "runtime/context.h"
 #include "runtime/thread.h"
 
@@ -54,6 +59,11 @@ bool dharl::verifyOnline(const host::Wait& wait) {
     TRACE(HARLEN_CLIENT, DBG1, "dharl::waitForConnectedState");
     if (host::readFile(ownSettingsFile().path()).code() == host::Error::NotAllowed)
         throw std::runtime_error("this needs sudo, as the agent isn't your own");
+    // What root writes a user's own agent couldn't read any more.
+    std::optional<host::ActingAs> owner;
+    struct stat data;
+    if (stat(CEnvironment::GetAppDataDir().path().c_str(), &data) == 0)
+        owner.emplace(host::userOf(data.st_uid));
     CINIFileConfigDB db(ownSettingsFile(), {}, false);
     harlen::HarlenClientSettings settings(db);
     const auto isPassive = [&] {
