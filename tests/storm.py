@@ -162,6 +162,8 @@ class Storm:
                 raise Failure(event["text"])
             if event["event"] == "closed" and event["connection"] == self.line:
                 self.line = None
+                # After some short connections it would take a minute.
+                self.machine.start(self.machine.agent / "harlen-client", "--verify-online")
             if event["event"] == "thinHarlenAuthenticate":
                 if self.key and (event["key"] not in self.keys
                                     or event["systemId"] != self.system):
