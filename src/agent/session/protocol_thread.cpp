@@ -37,7 +37,7 @@ HarlenClientProtocolThread::HarlenClientProtocolThread(HarlenClientLogicInterfac
 }
 
 void HarlenClientProtocolThread::start() {
-    if (!m_thread.isRunning())
+    if (!m_isOver && !m_thread.isRunning())
         m_thread.start("hc_cxn", [this] { run(); });
 }
 
@@ -210,6 +210,7 @@ void HarlenClientProtocolThread::onUpgradeRequested(const std::string& appChoose
 }
 
 void HarlenClientProtocolThread::end() {
+    m_isOver = true;
     m_thread.requestStop();
     m_thread.wait({5s});
 }

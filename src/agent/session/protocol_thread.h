@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <condition_variable>
 #include <memory>
 #include <mutex>
@@ -35,10 +36,10 @@ public:
 
     HarlenClientEvents& events() { return m_events; }
 
-    // Does nothing when it has been started already.
+    // Does nothing when it has been started already, or has been told to end.
     void start();
-    // For a process that is about to end: the appliance gets the answers that it waits for. Takes
-    // some seconds at most.
+    // For a process that is about to end: the appliance gets the answers that it waits for, and
+    // sees no more of this agent. Takes some seconds at most.
     void end();
 
     // Any thread may call these. The last three are for when there is a connection. Without one
@@ -74,6 +75,7 @@ private:
     HarlenClientLogicInterface& m_logic;
     HarlenClientEvents m_events;
     laspio::SocketEventLoop m_eventLoop;
+    std::atomic<bool> m_isOver = false;
 
     std::mutex m_mutex;  // for the next two
     std::condition_variable_any m_requested;

@@ -62,6 +62,15 @@ TEST_F(SessionThread, endsAtAnyMoment) {
     }
 }
 
+TEST_F(SessionThread, doesntComeBackAfterItsEnd) {
+    logIn();
+    m_session.end();
+    EXPECT_EQ(m_agent.next(), "disconnected");
+    m_session.start();
+    m_session.requestConnect(m_appliance.host());
+    EXPECT_EQ(m_agent.next({std::chrono::milliseconds(200)}), "");
+}
+
 class SessionEnd : public SessionThread {
 protected:
     // How an attempt ends, or the connection that comes of it.
