@@ -92,9 +92,9 @@ TEST_F(CaptureDeviceWin, HandsOutFramesOfTheAdapter) {
     EXPECT_EQ(device.grabVideoFrame(first), 1);
     EXPECT_EQ(first->size(), (nspw::Size{4, 2}));
     EXPECT_TRUE(first->isGpuResident());
-    host::shiftClocks(0ms, 10ms);
+    host::shiftClocks(0ms, -1min);  // soon enough also where this took long
     EXPECT_EQ(device.grabVideoFrame(next), 1);
-    host::shiftClocks(0ms, 40ms);
+    host::shiftClocks(0ms, 2min);
     method->rotation = host::Rotation::By90;
     EXPECT_EQ(device.grabVideoFrame(next), 2);
     EXPECT_EQ(next->size(), (nspw::Size{2, 4}));

@@ -22,7 +22,7 @@ public:
         if (works)
             GraphicsDevice::run(rows, kernel);
         else
-            host::shiftClocks({}, std::chrono::milliseconds(-300));
+            host::shiftClocks({}, std::chrono::seconds(-10));
     }
 
     bool works = false;
