@@ -6,23 +6,23 @@
 // Whoever has started this program ends it when that takes too long. What it takes is given back
 // by the system.
 
-#include <fcntl.h>
 #include <krb5.h>
 #include <ldap.h>
 #include <sys/mman.h>
-#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
-#include <optional>
+#include <fstream>
+#include <map>
 #include <string>
 #include <vector>
 
+#include "host/accounts/accounts.h"
 #include "host/accounts/domain_texts.h"
-#include "host/error.h"
+#include "host/files.h"
 #include "host/library.h"
 #include "host/process.h"
 #include "text/json.h"
@@ -50,7 +50,6 @@ struct Refusal {
 struct Ldap : host::Library {
     Ldap() : Library({"libldap.so.2", "libldap-2.5.so.0"}) {}
     FROM_LIBRARY(ber_pvt_opt_on);  // LDAP_OPT_ON
-    FROM_LIBRARY(ldap_count_values_len);
     FROM_LIBRARY(ldap_domain2hostlist);
     FROM_LIBRARY(ldap_first_attribute);
     FROM_LIBRARY(ldap_first_entry);
@@ -166,22 +165,20 @@ private:
     std::string m_machineName, m_realm;
 };
 
-struct Entry {
-    std::string name;  // the distinguished one
-    std::vector<std::pair<std::string, std::vector<std::string>>> values;
+// The first value of each attribute, and none of those that are missing.
+using Entry = std::map<std::string, std::string, IgnoreCase>;
 
-    const std::vector<std::string>& all(std::string_view attribute) const {
-        static const std::vector<std::string> none;
-        for (const auto& [key, texts] : values)
-            if (equalsIgnoreCase(key, attribute))
-                return texts;
-        return none;
-    }
-    std::string first(std::string_view attribute) const {
-        const auto& texts = all(attribute);
-        return texts.empty() ? "" : texts[0];
-    }
-};
+const std::vector ofObjects = {"objectGUID",
+                               "objectSid",
+                               "canonicalName",
+                               "sAMAccountName",
+                               "userPrincipalName",
+                               "servicePrincipalName",
+                               "displayName",
+                               "userAccountControl",
+                               "nTMixedDomain",
+                               "fSMORoleOwner",
+                               "msDS-User-Account-Control-Computed"};
 
 class Server : Ldap {
 public:
@@ -201,14 +198,14 @@ public:
         if (bound == LDAP_AUTH_UNKNOWN)
             missPackages();
         check(bound);
-        m_root = search("", LDAP_SCOPE_BASE, "(objectClass=*)", {}).at(0);
+        root = search("", "(objectClass=*)", {}, LDAP_SCOPE_BASE).at(0);
     }
 
-    // What the server says of itself and the domain.
-    std::string root(std::string_view attribute) const { return m_root.first(attribute); }
+    Entry root;  // what the server says of itself and the domain
 
-    std::vector<Entry> search(const std::string& base, int scope, const std::string& filter,
-                              std::vector<const char*> attributes) {
+    std::vector<Entry> search(const std::string& base, const std::string& filter,
+                              std::vector<const char*> attributes = ofObjects,
+                              int scope = LDAP_SCOPE_SUBTREE) {
         attributes.push_back(nullptr);
         LDAPMessage* found = nullptr;
         const int code =
@@ -222,8 +219,12 @@ public:
         std::vector<Entry> entries;
         for (LDAPMessage* entry = ldap_first_entry(m_ldap, found); entry;
              entry = ldap_next_entry(m_ldap, entry))
-            entries.push_back(read(entry));
+            entries.push_back(entryOf(entry));
         return entries;
+    }
+    // The object of that name, or none.
+    std::vector<Entry> read(const std::string& name) {
+        return search(name, "(objectClass=*)", ofObjects, LDAP_SCOPE_BASE);
     }
 
     void replace(const std::string& name, const char* attribute, std::string_view value) {
@@ -236,16 +237,14 @@ public:
     }
 
 private:
-    Entry read(LDAPMessage* message) {
-        Entry entry{ldap_get_dn(m_ldap, message), {}};
+    Entry entryOf(LDAPMessage* message) {
+        Entry entry{{"distinguishedName", ldap_get_dn(m_ldap, message)}};
         BerElement* position;
         for (char* name = ldap_first_attribute(m_ldap, message, &position); name;
              name = ldap_next_attribute(m_ldap, message, position)) {
-            std::vector<std::string> texts;
-            berval** values = ldap_get_values_len(m_ldap, message, name);
-            for (int i = 0; i < ldap_count_values_len(values); ++i)
-                texts.emplace_back(values[i]->bv_val, values[i]->bv_len);
-            entry.values.emplace_back(name, std::move(texts));
+            berval** const values = ldap_get_values_len(m_ldap, message, name);
+            if (values && *values)
+                entry[name].assign((*values)->bv_val, (*values)->bv_len);
         }
         return entry;
     }
@@ -270,54 +269,58 @@ private:
     }
 
     LDAP* m_ldap = nullptr;
-    Entry m_root;
 };
 
 class Directory {
 public:
     Directory(Server& server, const std::string& machine)
-        : m_server(server), m_base(server.root("defaultNamingContext")), m_machine(machine) {
-        for (const Entry& part :
-             search("CN=Partitions," + server.root("configurationNamingContext"),
-                    "(&(objectClass=crossRef)(nETBIOSName=*))", {"nCName", "nETBIOSName"}))
-            if (equalsIgnoreCase(part.first("nCName"), m_base))
-                m_shortName = part.first("nETBIOSName");
+        : m_server(server),
+          m_base(server.root["defaultNamingContext"]),
+          m_dnsName(dnsNameOf(m_base)),
+          m_machine(machine) {
+        for (Entry& part :
+             server.search("CN=Partitions," + server.root["configurationNamingContext"],
+                           "(&(objectClass=crossRef)(nETBIOSName=*))", {"nCName", "nETBIOSName"}))
+            if (equalsIgnoreCase(part["nCName"], m_base))
+                m_shortName = part["nETBIOSName"];
     }
 
     json facts() {
-        const std::string configuration = m_server.root("configurationNamingContext");
-        const json computer = find("account", m_machine), domain = describe(domainEntry());
+        const std::string configuration = m_server.root["configurationNamingContext"];
+        const json computer = find("account", m_machine);
+        Entry domain = firstOf(m_server.read(m_base)),
+              schema = firstOf(m_server.read(m_server.root["schemaNamingContext"]));
         json servers = json::array(), sites = json::object(), trees = json::array();
-        for (const Entry& each :
-             search("CN=Sites," + configuration, "(&(objectClass=server)(dNSHostName=*))",
-                    {"dNSHostName", "serverReference"})) {
-            sites[each.first("dNSHostName")] = partOf(each.name, 2);
+        for (Entry& each :
+             m_server.search("CN=Sites," + configuration, "(&(objectClass=server)(dNSHostName=*))",
+                             {"dNSHostName", "serverReference"})) {
+            sites[each["dNSHostName"]] = partOf(each["distinguishedName"], 2);
             // The forest may have more domains.
-            if (isDomain(dnsNameOf(each.first("serverReference"))))
-                servers.push_back(each.first("dNSHostName"));
+            if (isDomain(dnsNameOf(each["serverReference"])))
+                servers.push_back(each["dNSHostName"]);
         }
-        for (const Entry& tree : search("CN=Partitions," + configuration,
-                                        "(&(nETBIOSName=*)(!(trustParent=*)))", {"dnsRoot"}))
-            trees.push_back(tree.first("dnsRoot"));
+        for (Entry& tree : m_server.search("CN=Partitions," + configuration,
+                                           "(&(nETBIOSName=*)(!(trustParent=*)))", {"dnsRoot"}))
+            trees.push_back(tree["dnsRoot"]);
         return {{"domain", m_shortName},
-                {"dnsName", dnsNameOf(m_base)},
-                {"forest", dnsNameOf(m_server.root("rootDomainNamingContext"))},
+                {"dnsName", m_dnsName},
+                {"forest", dnsNameOf(m_server.root["rootDomainNamingContext"])},
                 {"trees", trees},
                 {"servers", servers},
                 {"sites", sites},
                 {"site", ownSite()},
-                {"isNative", domainEntry().first("nTMixedDomain") == "0"},
-                {"pdc", domainEntry().first("fSMORoleOwner")},
-                {"schemaMaster", ownerOf(m_server.root("schemaNamingContext"))},
+                {"isNative", domain["nTMixedDomain"] == "0"},
+                {"pdc", domain["fSMORoleOwner"]},
+                {"schemaMaster", schema["fSMORoleOwner"]},
                 {"computer", computer["distinguishedName"]},
                 {"user", computer["distinguishedName"]},
-                {"objects", {computer, domain}}};
+                {"objects", {computer, describe(domain)}}};
     }
 
     json find(const std::string& key, const std::string& name) {
         std::vector<Entry> found;
         if (key == "distinguishedName")
-            found = read(name);
+            found = m_server.read(name);
         else if (key == "guid")
             found = byId("GUID", trimBraces(name));
         else if (key == "sid")
@@ -338,43 +341,27 @@ public:
     }
 
 private:
-    std::vector<Entry> search(const std::string& base, const std::string& filter,
-                              std::vector<const char*> attributes) {
-        return m_server.search(base, LDAP_SCOPE_SUBTREE, filter, std::move(attributes));
-    }
-    std::vector<Entry> read(const std::string& name) {
-        return m_server.search(name, LDAP_SCOPE_BASE, "(objectClass=*)", described);
+    static Entry firstOf(const std::vector<Entry>& found) {
+        return found.empty() ? Entry() : found[0];
     }
     std::vector<Entry> byId(const std::string& kind, std::string_view id) {
         const bool isOne = id.find('>') == id.npos;
-        return isOne ? read("<" + kind + "=" + std::string(id) + ">") : std::vector<Entry>();
+        return isOne ? m_server.read("<" + kind + "=" + std::string(id) + ">")
+                     : std::vector<Entry>();
     }
     std::vector<Entry> by(const char* attribute, std::string_view value) {
-        return search(m_base, "(" + std::string(attribute) + "=" + escaped(value) + ")", described);
-    }
-
-    Entry domainEntry() {
-        const auto found = read(m_base);
-        if (found.empty())
-            throw Refusal{Error::NotInDirectory};
-        return found[0];
-    }
-    std::string ownerOf(const std::string& name) {
-        const auto found =
-            m_server.search(name, LDAP_SCOPE_BASE, "(objectClass=*)", {"fSMORoleOwner"});
-        return found.empty() ? "" : found[0].first("fSMORoleOwner");
+        return m_server.search(m_base, "(" + std::string(attribute) + "=" + escaped(value) + ")");
     }
 
     // The server knows it by the machine's address.
     std::string ownSite() {
-        const auto found = m_server.search(
-            "", LDAP_SCOPE_BASE, "(&(DnsDomain=" + dnsNameOf(m_base) + ")(NtVer=\\06\\00\\00\\00))",
-            {"netlogon"});
-        return found.empty() ? "" : siteIn(found[0].first("netlogon"));
+        const std::string filter = "(&(DnsDomain=" + m_dnsName + ")(NtVer=\\06\\00\\00\\00))";
+        return siteIn(
+            firstOf(m_server.search("", filter, {"netlogon"}, LDAP_SCOPE_BASE))["netlogon"]);
     }
 
     bool isDomain(std::string_view name) const {
-        return equalsIgnoreCase(name, m_shortName) || equalsIgnoreCase(name, dnsNameOf(m_base));
+        return equalsIgnoreCase(name, m_shortName) || equalsIgnoreCase(name, m_dnsName);
     }
     static std::string_view trimBraces(std::string_view id) {
         return id.starts_with('{') && id.ends_with('}') ? id.substr(1, id.size() - 2) : id;
@@ -387,7 +374,7 @@ private:
         if (end != name.npos && !isDomain(name.substr(0, end)))
             return {};
         return account.empty() || (end == name.npos && isDomain(name))
-                   ? read(m_base)
+                   ? m_server.read(m_base)
                    : by("sAMAccountName", account);
     }
     // An account that was given none has one all the same.
@@ -402,49 +389,34 @@ private:
     std::vector<Entry> byPath(const std::string& name) {
         if (name.ends_with('/'))
             return isDomain(std::string_view(name).substr(0, name.size() - 1))
-                       ? read(m_base)
+                       ? m_server.read(m_base)
                        : std::vector<Entry>();
         auto found = by("name", std::string_view(name).substr(name.rfind('/') + 1));
-        std::erase_if(found, [&](const Entry& entry) {
-            return !equalsIgnoreCase(entry.first("canonicalName"), name);
-        });
+        std::erase_if(
+            found, [&](Entry& entry) { return !equalsIgnoreCase(entry["canonicalName"], name); });
         return found;
     }
 
-    json describe(const Entry& entry) const {
-        constexpr uint32_t lockedOut = 0x10;
-        const std::string account = entry.first("sAMAccountName");
-        const auto state =
-            stringToNumber<uint32_t>(entry.first("msDS-User-Account-Control-Computed"));
-        json object = {{"distinguishedName", entry.name},
-                       {"guid", guidText(entry.first("objectGUID"))},
-                       {"sid", sidText(entry.first("objectSid"))},
-                       {"canonical", entry.first("canonicalName")},
-                       {"service", entry.first("servicePrincipalName")},
-                       {"display", entry.first("displayName")},
-                       {"principal", entry.first("userPrincipalName")},
-                       {"account", m_shortName + (account.empty() ? "" : "\\" + account)},
-                       {"control", stringToNumber<uint32_t>(entry.first("userAccountControl"))},
-                       {"locked", (state & lockedOut) != 0}};
-        if (object["principal"] == "" && !account.empty())
-            object["principal"] = account + "@" + dnsNameOf(m_base);
-        return object;
+    json describe(Entry entry) const {
+        const std::string account = entry["sAMAccountName"];
+        std::string principal = entry["userPrincipalName"];
+        if (principal.empty() && !account.empty())
+            principal = account + "@" + m_dnsName;
+        const auto state = stringToNumber<uint32_t>(entry["msDS-User-Account-Control-Computed"]);
+        return {{"distinguishedName", entry["distinguishedName"]},
+                {"guid", guidText(entry["objectGUID"])},
+                {"sid", sidText(entry["objectSid"])},
+                {"canonical", entry["canonicalName"]},
+                {"service", entry["servicePrincipalName"]},
+                {"display", entry["displayName"]},
+                {"principal", principal},
+                {"account", m_shortName + (account.empty() ? "" : "\\" + account)},
+                {"control", stringToNumber<uint32_t>(entry["userAccountControl"])},
+                {"locked", (state & host::LockedOut) != 0}};
     }
 
-    inline static const std::vector<const char*> described = {"objectGUID",
-                                                              "objectSid",
-                                                              "canonicalName",
-                                                              "sAMAccountName",
-                                                              "userPrincipalName",
-                                                              "servicePrincipalName",
-                                                              "displayName",
-                                                              "userAccountControl",
-                                                              "nTMixedDomain",
-                                                              "fSMORoleOwner",
-                                                              "msDS-User-Account-Control-Computed"};
-
     Server& m_server;
-    const std::string m_base, m_machine;
+    const std::string m_base, m_dnsName, m_machine;
     std::string m_shortName;
 };
 
@@ -508,32 +480,24 @@ json answer(const std::string& text) {
     return what == "find" ? directory.find(question.at("key"), name) : directory.facts();
 }
 
-std::string readAll(int file) {
-    struct stat status;
-    if (fstat(file, &status) != 0)
-        return {};
-    std::string text(status.st_size, '\0');
-    return read(file, text.data(), text.size()) == ssize_t(text.size()) ? text : std::string();
-}
-
 }  // namespace
 
 int main(int count, char** arguments) {
-    const int file = count == 2 ? open(arguments[1], O_RDWR | O_CLOEXEC) : -1;
-    if (file < 0)
+    const auto question = host::readFile(count == 2 ? arguments[1] : "");
+    if (!question)
         return 1;
     host::endWithParent();
     if (!Ldap().isWhole())
         missPackages();
     std::string text;
     try {
-        text = answer(readAll(file)).dump();
+        text = answer(*question).dump();
     } catch (const Refusal& refusal) {
         text = json{{"error", refusal.code}}.dump();
     } catch (const std::exception&) {
         text = json{{"error", Error::Failed}}.dump();
     }
-    const bool isTold = ftruncate(file, 0) == 0 &&
-                        pwrite(file, text.data(), text.size(), 0) == ssize_t(text.size());
-    _exit(isTold ? 0 : 1);
+    std::ofstream file(arguments[1]);
+    file << text << std::flush;
+    _exit(file ? 0 : 1);
 }
