@@ -59,13 +59,13 @@ public:
     const std::vector<Fields>& lines() const { return m_lines; }
 
     // UserUnknown: there is no such line.
-    Result<const Fields*> find(std::string_view name) {
+    Result<Fields> find(std::string_view name) {
         if (const ErrorCode error = load())
             return Failure{error};
         const auto line = m_byName.find(std::string(name));
         if (line == m_byName.end())
             return Failure{Error::UserUnknown};
-        return &m_lines[line->second];
+        return m_lines[line->second];
     }
 
 private:
@@ -77,13 +77,13 @@ private:
 };
 
 uid_t uidOf(const Fields& entry) {
-    return wholeNumber<uid_t>(entry[user::Id]).value_or(0);
+    constexpr uid_t nobody = 65534;
+    return wholeNumber<uid_t>(entry[user::Id]).value_or(nobody);
 }
 
 // People's accounts are normal, and so is root's. The numbers are Debian's policy.
 uint32_t kindOf(const Fields& entry) {
-    constexpr uid_t nobody = 65534;
-    const auto uid = wholeNumber<uid_t>(entry[user::Id]).value_or(nobody);
+    const uid_t uid = uidOf(entry);
     const bool isSystem = (uid > 0 && uid < 1000) || (uid >= 60000 && uid < 65536);
     return isSystem ? 0 : uint32_t(NormalAccount);
 }
@@ -206,7 +206,7 @@ Result<Account> LocalAccounts::account(std::string_view name) {
     if (!found || (!password && password.code() != Error::UserUnknown))
         return Failure{found ? password.code() : found.code()};
 
-    const Fields& entry = **found;
+    const Fields& entry = *found;
     Account account{};
     // The full name, an office, two telephones, then anything else.
     const Fields details = splitAny(entry[user::Details], ",");
@@ -215,9 +215,9 @@ Result<Account> LocalAccounts::account(std::string_view name) {
     account.userId = userId(uidOf(entry));
     account.flags = kindOf(entry);
     if (password) {
-        if (isDisabled((**password)[shadow::Password]) || hasExpired(**password))
+        if (isDisabled((*password)[shadow::Password]) || hasExpired(*password))
             account.flags |= Disabled;
-        if (const auto changed = wholeNumber<int64_t>((**password)[shadow::ChangedOn]))
+        if (const auto changed = wholeNumber<int64_t>((*password)[shadow::ChangedOn]))
             account.passwordAge =
                 uint32_t(std::max<int64_t>(0, secondsSince1970() - *changed * day));
     }
@@ -238,8 +238,7 @@ uint32_t LocalAccounts::lastLogon(std::string_view name) {
         for (LastLogon& logon : lastLogons())
             logons->emplace(std::move(logon.user), logon.time);
     }
-    const auto logon = logons->find(std::string(recordedName(name)));
-    return std::max(lastLogonOf(uidOf(**entry)), logon == logons->end() ? 0 : logon->second);
+    return std::max(lastLogonOf(uidOf(*entry)), (*logons)[std::string(recordedName(name))]);
 }
 
 Result<std::vector<std::string>> LocalAccounts::groupsOf(std::string_view name) {
@@ -250,11 +249,10 @@ Result<std::vector<std::string>> LocalAccounts::groupsOf(std::string_view name) 
     if (!entry || unreadable)
         return Failure{entry ? unreadable : entry.code()};
 
-    const std::string member = "," + std::string(name) + ",";
     std::vector<std::string> names;
     for (const Fields& fields : m_files->groups.lines()) {
-        if (fields[group::Id] == (**entry)[user::Group] ||
-            ("," + fields[group::Members] + ",").find(member) != std::string::npos)
+        const auto members = splitAny(fields[group::Members], ",");
+        if (fields[group::Id] == (*entry)[user::Group] || std::ranges::count(members, name) > 0)
             names.push_back(fields[group::Name]);
     }
     return names;
@@ -265,9 +263,8 @@ ErrorCode LocalAccounts::checkAdministrator(std::string_view name, std::u16strin
     const auto secret = m_files->passwords.find(name);
     const auto groups = groupsOf(name);
     const bool isOne =
-        entry && groups &&
-        ((**entry)[user::Id] == "0" || std::ranges::find(*groups, "sudo") != groups->end());
-    return isOne && secret && isPassword(password, (**secret)[shadow::Password])
+        entry && groups && (uidOf(*entry) == 0 || std::ranges::count(*groups, "sudo") > 0);
+    return isOne && secret && isPassword(password, (*secret)[shadow::Password])
                ? ErrorCode(Error::None)
                : Error::NotAllowed;
 }
