@@ -24,10 +24,12 @@ std::string withoutBraces(const std::string& id) {
     return id.substr(1, digitsAndDashes);
 }
 
+// Empty in a workgroup, and when the call throws, which is logged.
 template <class Read>
-std::string logged(const char* function, Read read) {
+std::string ofDomain(const char* function, Read read) {
     try {
-        return read();
+        const std::string domain = getDomainInfo();
+        return domain.empty() ? "" : read(domain);
     } catch (const std::exception& error) {
         LOG(NONE, WARNING) << "misc::win32::ADInfo::" << function
                            << " exception caught: " << error.what();
@@ -38,27 +40,19 @@ std::string logged(const char* function, Read read) {
 }  // namespace
 
 std::string ComputerADUniqueId() {
-    return logged("ComputerADUniqueId", []() -> std::string {
-        if (getDomainInfo().empty())
-            return {};
+    return ofDomain("ComputerADUniqueId", [](auto&) {
         const std::string name = ADSystemInfoHelper().ComputerName();
         return withoutBraces(translated(name, NameForm::DistinguishedName, NameForm::Guid));
     });
 }
 
 std::string ComputerDistinguishedName() {
-    return logged("ComputerDistinguishedName", []() -> std::string {
-        if (getDomainInfo().empty())
-            return {};
-        return ADSystemInfoHelper().ComputerName();
-    });
+    return ofDomain("ComputerDistinguishedName",
+                    [](auto&) { return ADSystemInfoHelper().ComputerName(); });
 }
 
 std::string DomainDistinguishedName() {
-    return logged("DomainDistinguishedName", []() -> std::string {
-        const std::string domain = getDomainInfo();
-        if (domain.empty())
-            return {};
+    return ofDomain("DomainDistinguishedName", [](auto& domain) {
         return translated(domain, NameForm::Account, NameForm::DistinguishedName);
     });
 }

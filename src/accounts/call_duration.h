@@ -1,7 +1,6 @@
 #pragma once
 
-#include <cstdio>
-#include <string_view>
+#include <string>
 
 #include "log/log.h"
 #include "runtime/clocks.h"
@@ -10,15 +9,13 @@ namespace util {
 
 // Makes a call that may ask other machines, and logs how long it took, also when it throws.
 template <class Call>
-auto tavloCallDuration(std::string_view first, std::string_view second, Call call) {
+auto tavloCallDuration(const std::string& first, const std::string& second, Call call) {
     struct Timing {
-        std::string_view first, second;
+        const std::string &first, &second;
         const int64_t start = clocks::monotonicMicroseconds();
         ~Timing() {
-            char seconds[32];
-            std::snprintf(seconds, sizeof seconds, "%f",
-                          double(clocks::monotonicMicroseconds() - start) / 1e6);
-            LOG(NETSCAN, DBG3) << first << " " << second << " Duration: " << seconds;
+            LOGF(NETSCAN, DBG3, "%s %s Duration: %f", first.c_str(), second.c_str(),
+                 double(clocks::monotonicMicroseconds() - start) / 1e6);
         }
     } timing{first, second};
     return call();

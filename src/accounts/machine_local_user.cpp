@@ -15,11 +15,13 @@ namespace {
 constexpr uint32_t pageSize = 100;
 constexpr host::ErrorCode failed = 0x80004005;  // for what has no number of its own
 
-template <class T>
-T valueOf(host::Result<T>&& result, const char* function) {
-    if (!result)
-        throw std::system_error(misc::win32::makeNtStatusErrorCode(result.code()), function);
-    return *std::move(result);
+// Asks the machine. The log tells how long that took.
+template <class Call>
+auto ask(const std::string& machine, const std::string& question, const char* function, Call call) {
+    auto answer = util::tavloCallDuration(machine, question, call);
+    if (!answer)
+        throw std::system_error(misc::win32::makeNtStatusErrorCode(answer.code()), function);
+    return *std::move(answer);
 }
 
 // The system takes any bytes; what goes out has to be UTF-8.
@@ -44,9 +46,8 @@ bool MachineLocalUser::forEach(const OnInfo& onInfo, const OnError& onError,
     uint32_t next = 0;
     while (true) {
         const host::AccountPage page =
-            valueOf(util::tavloCallDuration(machine, "NetQueryDisplayInformation " + machine,
-                                            [&] { return accounts.page(next, pageSize); }),
-                    "enumerateUsers");
+            ask(machine, "NetQueryDisplayInformation " + machine, "enumerateUsers",
+                [&] { return accounts.page(next, pageSize); });
         for (const host::AccountEntry& entry : page.entries) {
             next = entry.next;
             if (!(entry.flags & host::NormalAccount)) {
@@ -81,10 +82,8 @@ MachineLocalUserInfo MachineLocalUser::describe(host::LocalAccounts& accounts,
                                                 const std::string& name) const {
     const std::string& machine = m_computer->name;
     const std::string who = machine + " " + name;
-    const host::Account account =
-        valueOf(util::tavloCallDuration(machine, "NetUserGetInfo " + who,
-                                        [&] { return accounts.account(name); }),
-                "getUserInfo");
+    const host::Account account = ask(machine, "NetUserGetInfo " + who, "getUserInfo",
+                                      [&] { return accounts.account(name); });
     MachineLocalUserInfo user;
     user.name = asUtf8(name);
     user.computer = m_computer;
@@ -97,9 +96,8 @@ MachineLocalUserInfo MachineLocalUser::describe(host::LocalAccounts& accounts,
     if (m_includeLocalGroups) {
         user.localGroups.emplace();
         for (const std::string& group :
-             valueOf(util::tavloCallDuration(machine, "NetUserGetLocalGroups " + who,
-                                             [&] { return accounts.groupsOf(name); }),
-                     "getUserLocalGroups"))
+             ask(machine, "NetUserGetLocalGroups " + who, "getUserLocalGroups",
+                 [&] { return accounts.groupsOf(name); }))
             user.localGroups->push_back(asUtf8(group));
     }
     return user;

@@ -1,8 +1,6 @@
 #include "accounts/netscan_error.h"
 
-#include <cstdio>
-
-#include "host/error.h"
+#include "platform/error_category.h"
 
 namespace netscan {
 
@@ -10,11 +8,8 @@ const std::error_category& netscanCategory() {
     class Category : public std::error_category {
         const char* name() const noexcept override { return "netscan"; }
         std::string message(int value) const override {
-            if (value == InternalError)
-                return "Internal error";
-            char number[16];
-            std::snprintf(number, sizeof number, "[%xh] ", unsigned(value));
-            return number + host::errorText(host::ErrorCode(value));
+            return value == InternalError ? "Internal error"
+                                          : misc::win32::HResultCategory().message(value);
         }
     };
     static const auto& category = *new Category;
