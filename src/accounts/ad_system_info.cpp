@@ -11,14 +11,12 @@ namespace {
 using host::DirectoryFact;
 using host::NameForm;
 
-constexpr host::ErrorCode unknownName = host::asResult(host::Error::NotInDirectory);
-
 template <class T>
 T valueOf(host::Result<T> result, const std::string& failure) {
     if (result)
         return *std::move(result);
     char code[16];
-    std::snprintf(code, sizeof code, "0x%x", result.code());
+    std::snprintf(code, sizeof code, "0x%x", host::asResult(result.code()));
     throw std::runtime_error("IADsADSystemInfo::" + failure + code);
 }
 
@@ -98,12 +96,12 @@ std::string ADSystemInfoHelper::UserPrincipalName() const {
     const auto principal = as(NameForm::Principal);
     if (principal)
         return *principal;
-    const auto plain = [](host::ErrorCode code) { return std::to_string(code & 0xFFFF); };
-    if (principal.code() != unknownName)
-        throw std::runtime_error("TranslateName faied: " + plain(principal.code()));
+    if (principal.code() != host::Error::NotInDirectory)
+        throw std::runtime_error("TranslateName faied: " + std::to_string(principal.code()));
     const auto canonical = as(NameForm::Canonical);
     if (!canonical)
-        throw std::runtime_error("TranslateName faied(2): " + plain(host::Error::AccountUnknown));
+        throw std::runtime_error("TranslateName faied(2): " +
+                                 std::to_string(host::Error::AccountUnknown));
     return principalFrom(*canonical);
 }
 

@@ -1,7 +1,6 @@
 #include "accounts/credential_actions.h"
 
 #include <algorithm>
-#include <cstdio>
 #include <stdexcept>
 #include <utility>
 
@@ -10,32 +9,26 @@
 #include "host/accounts/accounts.h"
 #include "host/accounts/directory.h"
 #include "log/log.h"
-#include "platform/error_category.h"
-#include "text/strings.h"
 
 namespace netactions {
 namespace {
 
 using host::DirectoryUser;
 using host::NameForm;
-using User = std::unique_ptr<DirectoryUser>;
 
-constexpr host::ErrorCode unknownName = host::asResult(host::Error::NotInDirectory);
-
-std::string hex(host::ErrorCode code) {
-    char text[16];
-    std::snprintf(text, sizeof text, "0x%X", code);
-    return text;
+// As the directory reports it.
+std::error_code errorCode(host::ErrorCode code) {
+    return netscan::makeNetscanErrorCode(int(host::asResult(code)));
 }
 
-void check(host::ErrorCode code, const std::string& text) {
+void check(host::ErrorCode code) {
     if (code)
-        throw std::system_error(misc::win32::makeHResultErrorCode(code), text);
+        throw std::system_error(errorCode(code));
 }
 
 template <class T>
-T valueOf(host::Result<T>&& result, const std::string& text) {
-    check(result.code(), text);
+T valueOf(host::Result<T>&& result) {
+    check(result.code());
     return *std::move(result);
 }
 
@@ -61,63 +54,57 @@ class Rotation {
     }
 
 public:
-    Rotation(const std::string& account, const host::Wait& wait)
-        : m_context("Password Rotation " + account), m_wait(wait) {}
+    Rotation(const std::string& account, const WinntCredential* credential, const host::Wait& wait)
+        : m_context("Password Rotation " + account), m_credential(credential), m_wait(wait) {}
 
-    User openLocal(const std::string& computer, const std::string& account,
-                   const WinntCredential* credential) const {
+    DirectoryUser openLocal(const std::string& computer, const std::string& account) const {
         const std::string place = computer.empty() ? "" : computer + "/";
-        return open("WinNT://" + place + account + ",user", credential,
-                    [&](const host::Logon* logon) {
-                        return host::openLocalUser(computer, account, logon);
-                    });
+        return open("WinNT://" + place + account + ",user", [&](const host::Logon* logon) {
+            return host::openLocalUser(computer, account, logon);
+        });
     }
-    User open(const DomainAccount& account, const WinntCredential* credential) const {
-        return open(account.path(), credential, [&](const host::Logon* logon) {
+    DirectoryUser open(const DomainAccount& account) const {
+        return open(account.path(), [&](const host::Logon* logon) {
             return host::openDomainUser(account.server, account.form, account.name, logon, m_wait);
         });
     }
 
-    void setPassword(DirectoryUser& user, const SecureBuffer& newPassword) const {
+    void setPassword(const DirectoryUser& user, const SecureBuffer& newPassword) const {
         const SecureBuffer::ClearTextScope password(newPassword);
-        check(timed("SetPassword", [&] { return user.setPassword(password.wideText(), m_wait); }),
-              "IADsUser::SetPassword failed");
+        check(timed("SetPassword", [&] { return user.setPassword(password.wideText(), m_wait); }));
     }
 
-    void endLockOut(DirectoryUser& user) const {
-        if (!valueOf(timed("get_IsAccountLocked", [&] { return user.isLocked(); }),
-                     "Failed getting account lock state"))
+    void endLockOut(const DirectoryUser& user) const {
+        const auto isLocked = [&] { return (user.flags & host::LockedOut) != 0; };
+        if (!timed("get_IsAccountLocked", isLocked))
             return;
         LOG(NETSCAN, DBG1) << m_context << ": Unlocking account";
-        const std::string property = "userAccountControl";
-        const std::string flags =
-            valueOf(timed("Get " + property, [&] { return user.property(property); }),
-                    "Failed getting property " + property);
-        const std::string unlocked =
-            std::to_string(stringToNumber<uint32_t>(flags) & ~uint32_t(host::LockedOut));
-        check(timed("Put " + property, [&] { return user.setProperty(property, unlocked); }),
-              "(SetValue) Failed setting property " + property);
-        check(timed("Commit " + property, [&] { return user.commit(m_wait); }),
-              "(SetValue) Failed committing property " + property);
+        // It is one step, which readers of the log know as these three.
+        timed("Get userAccountControl", [] {});
+        timed("Put userAccountControl", [] {});
+        const host::ErrorCode code =
+            timed("Commit userAccountControl", [&] { return user.unlock(m_wait); });
+        if (code)
+            LOGF(NETSCAN, WARNING,
+                 "Error occurred checking/resetting account lock state: 0x%X - %s",
+                 host::asResult(code), errorCode(code).message().c_str());
     }
 
 private:
     template <class Open>
-    User open(const std::string& path, const WinntCredential* credential, Open openAs) const {
-        std::u16string name;
-        std::optional<SecureBuffer::ClearTextScope> password;
-        std::optional<host::Logon> logon;
-        if (credential) {
-            name = credential->getUsername();
-            password.emplace(credential->getPassword());
-            logon = {name, password->wideText()};
-        }
-        return valueOf(
-            timed("AdsOpenObject " + path, [&] { return openAs(logon ? &*logon : nullptr); }),
-            "Failed to open ldap path: " + path);
+    DirectoryUser open(const std::string& path, Open openAs) const {
+        return valueOf(timed("AdsOpenObject " + path, [&] {
+            if (!m_credential)
+                return openAs(nullptr);
+            const std::u16string name = m_credential->getUsername();
+            const SecureBuffer::ClearTextScope password(m_credential->getPassword());
+            const host::Logon logon{name, password.wideText()};
+            return openAs(&logon);
+        }));
     }
 
     const std::string m_context;
+    const WinntCredential* const m_credential;  // null: as this process
     const host::Wait m_wait;
 };
 
@@ -125,14 +112,15 @@ private:
 std::string distinguishedName(const std::string& target, Username form, const std::string& account,
                               const host::Wait& wait) {
     TRACE(NETSCAN, DBG1, "netactions::detail::`anonymous-namespace'::getIADsUser");
-    const std::string context = "Password Rotation " + account;
     LOG(NETSCAN, DBG3) << "netactions::detail::`anonymous-namespace'::getIADsUser: Target: "
                        << target;
-    if (const auto code = host::reachDirectory(target, true, wait)) {
-        LOG(NETSCAN, WARNING) << "Failed to bind to a DC initializing name translation, will "
-                                 "attempt to bind to domain.  Status: "
-                              << hex(code);
-        check(host::reachDirectory(target, false, wait), context);
+    if (const auto code = host::reachDirectory(target, wait)) {
+        // A domain of that name would have been reached, too.
+        LOGF(NETSCAN, WARNING,
+             "Failed to bind to a DC initializing name translation, will attempt to bind to "
+             "domain.  Status: 0x%X",
+             host::asResult(code));
+        check(host::Error::DirectoryUnreachable);
     }
     const NameForm from = form == Username::Canonical || form == Username::CanonicalExtended
                               ? NameForm::Canonical
@@ -145,45 +133,33 @@ std::string distinguishedName(const std::string& target, Username form, const st
     if (form == Username::CanonicalExtended)  // which has the last "/" as a line feed
         std::ranges::replace(known, '\n', '/');
     auto name = host::translateName(known, from, NameForm::DistinguishedName, wait);
-    if (form == Username::Principal && name.code() == unknownName) {
+    if (form == Username::Principal && name.code() == host::Error::NotInDirectory) {
         const std::string service = account.substr(0, account.find('@'));
         LOG(NETSCAN, INFO) << "spn: " << service;
         name = host::translateName(service, NameForm::Service, NameForm::DistinguishedName, wait);
     }
-    return valueOf(std::move(name), context);
+    return valueOf(std::move(name));
 }
 
 DomainAccount find(const std::string& target, ADConnectionType type, Username form,
                    const std::string& account, const host::Wait& wait) {
-    const std::string server = type == ADConnectionType::Server ? target : "";
-    switch (form) {
-        case Username::DistinguishedName:
-            return {server, NameForm::DistinguishedName, account};
-        case Username::Guid: {
-            std::string digits = account;
-            std::erase_if(digits, [](char c) { return c == '{' || c == '}'; });
-            return {target, NameForm::Guid, "{" + digits + "}"};
-        }
-        case Username::UserId:
-            return {target, NameForm::Sid, account};
-        case Username::Canonical:
-        case Username::Account:
-        case Username::Display:
-        case Username::DomainSimple:
-        case Username::EnterpriseSimple:
-        case Username::Unknown:
-        case Username::Principal:
-        case Username::CanonicalExtended:
-        case Username::Service: {
-            const DomainAccount found{server, NameForm::DistinguishedName,
-                                      distinguishedName(target, form, account, wait)};
-            LOG(NETSCAN, DBG3)
-                << "netactions::detail::`anonymous-namespace'::getIADsUser: Ldap Path: "
-                << found.path();
-            return found;
-        }
+    if (form < Username::DistinguishedName || form > Username::UserId)
+        throw std::runtime_error("unsupported Username_t");
+    if (form == Username::UserId)
+        return {target, NameForm::Sid, account};
+    if (form == Username::Guid) {
+        std::string digits = account;
+        std::erase_if(digits, [](char c) { return c == '{' || c == '}'; });
+        return {target, NameForm::Guid, "{" + digits + "}"};
     }
-    throw std::runtime_error("unsupported Username_t");
+    DomainAccount found{type == ADConnectionType::Server ? target : "", NameForm::DistinguishedName,
+                        account};
+    if (form != Username::DistinguishedName) {
+        found.name = distinguishedName(target, form, account, wait);
+        LOG(NETSCAN, DBG3) << "netactions::detail::`anonymous-namespace'::getIADsUser: Ldap Path: "
+                           << found.path();
+    }
+    return found;
 }
 
 }  // namespace
@@ -222,23 +198,13 @@ void CredentialActions::rotateCredentialPassword(Username form, const std::strin
 
 void CredentialActions::rotate(Username form, const std::string& account,
                                const SecureBuffer& newPassword) const {
-    const Rotation rotation(account, m_wait);
-    const bool isLocal = m_connectionType == ADConnectionType::LocalMachine;
-    const User user = isLocal
-                          ? rotation.openLocal(m_target, account, m_credential.get())
-                          : rotation.open(find(m_target, m_connectionType, form, account, m_wait),
-                                          m_credential.get());
-    // What has no name of its own in the directory is nobody's account.
-    if (!isLocal)
-        valueOf(user->property("distinguishedName"),
-                "Failed to get user distinguish name for user " + account);
-    rotation.setPassword(*user, newPassword);
-    try {
-        rotation.endLockOut(*user);
-    } catch (const std::system_error& error) {
-        LOG(NETSCAN, WARNING) << "Error occurred checking/resetting account lock state: "
-                              << hex(error.code().value()) << " - " << error.code().message();
-    }
+    const Rotation rotation(account, m_credential.get(), m_wait);
+    const DirectoryUser user =
+        m_connectionType == ADConnectionType::LocalMachine
+            ? rotation.openLocal(m_target, account)
+            : rotation.open(find(m_target, m_connectionType, form, account, m_wait));
+    rotation.setPassword(user, newPassword);
+    rotation.endLockOut(user);  // without it the password is still a new one
 }
 
 }  // namespace netactions

@@ -2,8 +2,9 @@
 
 #include <unistd.h>
 
+#include <algorithm>
 #include <array>
-#include <utility>
+#include <memory>
 
 #include "host/accounts/accounts.h"
 #include "host/accounts/domain.h"
@@ -17,10 +18,6 @@ namespace host {
 namespace {
 
 using nlohmann::json;
-
-constexpr ErrorCode unreachable = asResult(Error::DirectoryUnreachable);
-constexpr ErrorCode unknownName = asResult(Error::NotInDirectory);
-constexpr std::string_view control = "userAccountControl";
 
 // Whether the domain has told it.
 bool isLearned(const json& directory) {
@@ -37,62 +34,10 @@ bool isDomainName(const json& directory, std::string_view name) {
            equalsIgnoreCase(name, textOf(directory, "dnsName"));
 }
 
-// For the accounts of this machine, which have but one name.
-class LocalKeeper : public AccountKeeper {
-public:
-    ErrorCode setPassword(const std::string& name, std::u16string_view password,
-                          const Wait& wait) override {
-        return result(setAccountPassword(name, password, wait));
-    }
-    ErrorCode unlock(const std::string& name, const Wait&) override {
-        return result(unlockAccount(name));
-    }
-
-private:
-    static ErrorCode result(ErrorCode code) { return code ? asResult(code) : code; }
-};
-
-class KeptUser : public DirectoryUser {
-public:
-    KeptUser(std::unique_ptr<AccountKeeper> keeper, json object)
-        : m_keeper(std::move(keeper)),
-          m_object(std::move(object)),
-          m_name(textOf(m_object, "distinguishedName")),
-          m_flags(m_object.value("control", uint32_t(NormalAccount)) |
-                  (m_object.value("locked", false) ? uint32_t(LockedOut) : 0)) {}
-
-    ErrorCode setPassword(std::u16string_view password, const Wait& wait) override {
-        return m_keeper->setPassword(m_name, password, wait);
-    }
-    Result<bool> isLocked() override { return bool(m_flags & LockedOut); }
-    Result<std::string> property(std::string_view name) override {
-        const std::string value =
-            name == control ? std::to_string(m_flags) : textOf(m_object, name);
-        return value.empty() ? Result<std::string>(Failure{unknownName}) : value;
-    }
-    ErrorCode setProperty(std::string_view name, std::string_view value) override {
-        if (name != control)
-            return unknownName;
-        m_flags = stringToNumber<uint32_t>(value);
-        return Error::None;
-    }
-    ErrorCode commit(const Wait& wait) override {
-        return m_flags & LockedOut ? ErrorCode(Error::None) : m_keeper->unlock(m_name, wait);
-    }
-
-private:
-    const std::unique_ptr<AccountKeeper> m_keeper;
-    const json m_object;
-    const std::string m_name;
-    uint32_t m_flags;
-};
-
 // Of a pretended domain.
-ErrorCode logOn(const Logon& logon) {
+bool isUser(const Logon& logon) {
     const auto user = PretendedDomain().find("account", toUtf8(logon.user), {});
-    return user && isPassword(logon.password, textOf(*user, "password"))
-               ? ErrorCode(Error::None)
-               : asResult(Error::NotAllowed);
+    return user && isPassword(logon.password, textOf(*user, "password"));
 }
 
 constexpr std::array keys = {"distinguishedName", "canonical", "account", "guid",
@@ -103,69 +48,75 @@ Result<json> findObject(Domain& domain, NameForm form, std::string_view name, co
         return domain.find(keys.at(size_t(form)), name, wait.rest());
     for (const char* key : keys) {
         auto object = domain.find(key, name, wait.rest());
-        if (object || object.code() != unknownName)
+        if (object || object.code() != Error::NotInDirectory)
             return object;
     }
-    return Failure{unknownName};
+    return Failure{Error::NotInDirectory};
 }
 
 }  // namespace
 
-Result<std::unique_ptr<DirectoryUser>> openLocalUser(std::string_view server,
-                                                     const std::string& name, const Logon* logon) {
+Result<DirectoryUser> openLocalUser(std::string_view server, const std::string& name,
+                                    const Logon* logon) {
     LocalAccounts accounts(server.empty() ? "." : server);
     const auto found = accounts.account(name);
     if (!found)
-        return Failure{asResult(found.code())};
+        return Failure{found.code()};
     if (logon)
         if (const ErrorCode refusal =
                 accounts.checkAdministrator(toUtf8(logon->user), logon->password))
-            return Failure{asResult(refusal)};
-    return std::unique_ptr<DirectoryUser>(
-        std::make_unique<KeptUser>(std::make_unique<LocalKeeper>(),
-                                   json{{"distinguishedName", name}, {"control", found->flags}}));
+            return Failure{refusal};
+    return DirectoryUser{
+        found->flags,
+        [name](auto password, auto& wait) { return setAccountPassword(name, password, wait); },
+        [name](auto&) { return unlockAccount(name); }};
 }
 
-Result<std::unique_ptr<DirectoryUser>> openDomainUser(std::string_view server, NameForm form,
-                                                      std::string_view name, const Logon* logon,
-                                                      const Wait& wait) {
+Result<DirectoryUser> openDomainUser(std::string_view server, NameForm form, std::string_view name,
+                                     const Logon* logon, const Wait& wait) {
     const Waiting waiting(wait);
     const auto directory = readDirectory();
     if (!directory)
         return Failure{directory.code()};
     if (isDomainName(*directory, server))
         server = {};
-    std::unique_ptr<Domain> domain;
+    std::shared_ptr<Domain> domain;
     if (isLearned(*directory)) {
-        domain = std::make_unique<JoinedDomain>(server, logon);
+        domain = std::make_shared<JoinedDomain>(server, logon ? *logon : Logon());
     } else {
-        if (!server.empty() && reachDirectory(server, true, wait) != Error::None)
-            return Failure{unreachable};
-        if (const ErrorCode refusal = logon ? logOn(*logon) : ErrorCode(Error::None))
-            return Failure{refusal};
-        domain = std::make_unique<PretendedDomain>();
+        if (!server.empty() && reachDirectory(server, wait) != Error::None)
+            return Failure{Error::DirectoryUnreachable};
+        if (logon && !isUser(*logon))
+            return Failure{Error::NotAllowed};
+        domain = std::make_shared<PretendedDomain>();
     }
-    auto object = findObject(*domain, form, name, waiting);
+    const auto object = findObject(*domain, form, name, waiting);
     if (!object)
         return Failure{object.code()};
-    return std::unique_ptr<DirectoryUser>(
-        std::make_unique<KeptUser>(std::move(domain), *std::move(object)));
+    const std::string ownName = textOf(*object, "distinguishedName");
+    if (ownName.empty())  // so it is nobody's account
+        return Failure{Error::NotInDirectory};
+    auto flags = object->value("control", uint32_t(NormalAccount));
+    if (object->value("locked", false))
+        flags |= LockedOut;
+    return DirectoryUser{
+        flags,
+        [=](auto password, auto& limit) { return domain->setPassword(ownName, password, limit); },
+        [=](auto& limit) { return domain->unlock(ownName, limit); }};
 }
 
-ErrorCode reachDirectory(std::string_view target, bool isServer, const Wait& wait) {
+ErrorCode reachDirectory(std::string_view server, const Wait& wait) {
     const auto directory = readDirectory();
     if (!directory)
         return directory.code();
-    if (isDomainName(*directory, target))
+    if (isDomainName(*directory, server))
         return Error::None;
-    if (!isServer)
-        return unreachable;
     if (isLearned(*directory))
-        return JoinedDomain(target).facts(wait).code();
-    for (const json& server : directory->value("servers", json::array()))
-        if (server == target)
+        return JoinedDomain(server).facts(wait).code();
+    for (const json& each : directory->value("servers", json::array()))
+        if (each == server)
             return Error::None;
-    return unreachable;
+    return Error::DirectoryUnreachable;
 }
 
 Result<std::string> translateName(std::string_view name, NameForm from, NameForm to,
@@ -182,7 +133,7 @@ Result<std::string> translateName(std::string_view name, NameForm from, NameForm
     if (!object)
         return Failure{object.code()};
     const std::string translated = textOf(*object, keys.at(size_t(to)));
-    return translated.empty() ? Result<std::string>(Failure{unknownName}) : translated;
+    return translated.empty() ? Result<std::string>(Failure{Error::NotInDirectory}) : translated;
 }
 
 Result<std::vector<std::string>> directoryFact(DirectoryFact fact) {
@@ -196,10 +147,10 @@ Result<std::vector<std::string>> directoryFact(DirectoryFact fact) {
     std::vector<std::string> texts;
     for (const json& each : value.is_array() ? value : json::array({value})) {
         if (each.is_null())
-            return Failure{unknownName};
+            return Failure{Error::NotInDirectory};
         texts.push_back(each.is_string() ? each.get<std::string>() : each.dump());
     }
-    return texts.empty() ? Result<std::vector<std::string>>(Failure{unknownName}) : texts;
+    return texts.empty() ? Result<std::vector<std::string>>(Failure{Error::NotInDirectory}) : texts;
 }
 
 Result<std::string> siteOfServer(std::string_view server) {
@@ -207,7 +158,7 @@ Result<std::string> siteOfServer(std::string_view server) {
     if (!directory)
         return Failure{directory.code()};
     const std::string site = textOf(directory->value("sites", json::object()), server);
-    return site.empty() ? Result<std::string>(Failure{unknownName}) : site;
+    return site.empty() ? Result<std::string>(Failure{Error::NotInDirectory}) : site;
 }
 
 bool isDirectoryToLearn() {
@@ -220,9 +171,7 @@ ErrorCode learnDirectory(const Wait& wait) {
     if (directory && !isLearned(*directory))
         return Error::None;
     const auto store = [](const json& facts) {
-        const ErrorCode error =
-            replaceFile(directoryPath(), facts.dump(), AccessRule::localUsers());
-        return error ? asResult(error) : error;
+        return replaceFile(directoryPath(), facts.dump(), AccessRule::localUsers());
     };
     const auto forget = [] {
         unlink(directoryPath().c_str());
@@ -235,7 +184,7 @@ ErrorCode learnDirectory(const Wait& wait) {
         (*facts)["isLearned"] = true;
         return store(*facts);
     }
-    if (facts.code() != asResult(Error::AccountUnknown))
+    if (facts.code() != Error::AccountUnknown)
         return facts.code();
 
     // The keys are for others, or for an account that is gone.

@@ -1,6 +1,7 @@
 #pragma once
 
-#include <memory>
+#include <cstdint>
+#include <functional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -8,8 +9,7 @@
 #include "host/error.h"
 #include "host/wait.h"
 
-// Accounts as a directory service offers them, local ones and those of the domain. Failures have
-// the form of asResult().
+// Accounts as a directory service offers them, local ones and those of the domain.
 //
 // A machine that has joined a domain asks that, which may take the whole time that a call is given.
 // What the domain and this machine are called there stands in directory.json in the machine root,
@@ -29,17 +29,11 @@ struct Logon {
     std::u16string_view user, password;
 };
 
-class DirectoryUser {
-public:
-    virtual ~DirectoryUser() = default;
-
-    virtual ErrorCode setPassword(std::u16string_view password, const Wait& wait) = 0;
-    virtual Result<bool> isLocked() = 0;
-    // "userAccountControl" holds AccountFlags, "distinguishedName" what it says. That the first
-    // loses LockedOut takes effect with commit().
-    virtual Result<std::string> property(std::string_view name) = 0;
-    virtual ErrorCode setProperty(std::string_view name, std::string_view value) = 0;
-    virtual ErrorCode commit(const Wait& wait) = 0;
+// An account as it was found, and how to change it.
+struct DirectoryUser {
+    uint32_t flags;  // AccountFlags
+    std::function<ErrorCode(std::u16string_view password, const Wait& wait)> setPassword;
+    std::function<ErrorCode(const Wait& wait)> unlock;
 };
 
 enum class NameForm {
@@ -55,15 +49,14 @@ enum class NameForm {
 };
 
 // Without a server it is this machine.
-Result<std::unique_ptr<DirectoryUser>> openLocalUser(std::string_view server,
-                                                     const std::string& name, const Logon* logon);
+Result<DirectoryUser> openLocalUser(std::string_view server, const std::string& name,
+                                    const Logon* logon);
 // Without a server, or with the domain's own name in its place, any of the domain's answers.
-Result<std::unique_ptr<DirectoryUser>> openDomainUser(std::string_view server, NameForm form,
-                                                      std::string_view name, const Logon* logon,
-                                                      const Wait& wait);
+Result<DirectoryUser> openDomainUser(std::string_view server, NameForm form, std::string_view name,
+                                     const Logon* logon, const Wait& wait);
 
-// Before a translation: whether a server, or any of a domain, answers.
-ErrorCode reachDirectory(std::string_view target, bool isServer, const Wait& wait);
+// Before a translation: whether that server answers. The domain's own name will do, too.
+ErrorCode reachDirectory(std::string_view server, const Wait& wait);
 // With a limit of 0 it knows only the names of this machine and its domain.
 Result<std::string> translateName(std::string_view name, NameForm from, NameForm to,
                                   const Wait& wait = {std::chrono::milliseconds(0)});

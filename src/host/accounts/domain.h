@@ -1,6 +1,5 @@
 #pragma once
 
-#include <memory>
 #include <nlohmann/json.hpp>
 #include <string>
 #include <string_view>
@@ -8,23 +7,19 @@
 #include "host/accounts/directory.h"
 
 // Two ways to the objects of the domain, for directory.cpp. An object is as directory.json has it,
-// a key is the name of one of its texts. Failures have the form of asResult().
+// a key is the name of one of its texts.
 namespace host {
 
-class AccountKeeper {
+class Domain {
 public:
-    virtual ~AccountKeeper() = default;
+    virtual ~Domain() = default;
 
-    virtual ErrorCode setPassword(const std::string& distinguishedName,
-                                  std::u16string_view password, const Wait& wait) = 0;
-    virtual ErrorCode unlock(const std::string& distinguishedName, const Wait& wait) = 0;
-};
-
-class Domain : public AccountKeeper {
-public:
     // NotInDirectory: there is none of that name, or more than one.
     virtual Result<nlohmann::json> find(std::string_view key, std::string_view name,
                                         const Wait& wait) = 0;
+    virtual ErrorCode setPassword(const std::string& distinguishedName,
+                                  std::u16string_view password, const Wait& wait) = 0;
+    virtual ErrorCode unlock(const std::string& distinguishedName, const Wait& wait) = 0;
 };
 
 // The objects that directory.json has, for a machine without a domain.
@@ -43,7 +38,8 @@ public:
     static bool exists();
 
     // Without a server any of the domain's answers.
-    explicit JoinedDomain(std::string_view server = {}, const Logon* logon = nullptr);
+    explicit JoinedDomain(std::string_view server = {}, const Logon& logon = {});
+    ~JoinedDomain() override;
 
     // What directory.json is to tell of the domain and this machine.
     Result<nlohmann::json> facts(const Wait& wait);
@@ -55,13 +51,11 @@ public:
     ErrorCode unlock(const std::string& distinguishedName, const Wait& wait) override;
 
 private:
-    struct OwnLogon;
-
     Result<nlohmann::json> ask(nlohmann::json question, const Wait& wait,
                                std::u16string_view newPassword = {});
 
-    const std::string m_server;
-    const std::shared_ptr<const OwnLogon> m_logon;  // null: as this machine
+    const std::string m_server, m_user;  // without a user: as this machine
+    std::u16string m_password;
 };
 
 std::string directoryPath();

@@ -2,8 +2,6 @@
 #include <sys/uio.h>
 #include <unistd.h>
 
-#include <algorithm>
-
 #include "host/accounts/domain.h"
 #include "host/accounts/password.h"
 #include "host/descriptor.h"
@@ -37,63 +35,56 @@ iovec bytesOf(std::u16string_view text) {
 
 }  // namespace
 
-struct JoinedDomain::OwnLogon {
-    explicit OwnLogon(const Logon& logon) : user(toUtf8(logon.user)), password(logon.password) {}
-    ~OwnLogon() { wipe(password.data(), password.size() * sizeof(char16_t)); }
-
-    const std::string user;
-    std::u16string password;
-};
-
 bool JoinedDomain::exists() {
     return access(keytabPath().c_str(), R_OK) == 0;
 }
 
-JoinedDomain::JoinedDomain(std::string_view server, const Logon* logon)
-    : m_server(server), m_logon(logon ? std::make_shared<OwnLogon>(*logon) : nullptr) {}
+JoinedDomain::JoinedDomain(std::string_view server, const Logon& logon)
+    : m_server(server), m_user(toUtf8(logon.user)), m_password(logon.password) {}
+
+JoinedDomain::~JoinedDomain() {
+    wipe(m_password.data(), m_password.size() * sizeof(char16_t));
+}
 
 Result<json> JoinedDomain::ask(json question, const Wait& wait, std::u16string_view newPassword) {
     if (!isValidHostname(m_server))
-        return Failure{asResult(Error::BadName)};
-    const std::u16string_view password = m_logon ? m_logon->password : std::u16string_view();
+        return Failure{Error::BadName};
     const auto known = readDirectory();
     question["site"] = known ? known->value("site", "") : "";
     question["keytab"] = keytabPath();
     question["server"] = m_server;
-    question["user"] = m_logon ? m_logon->user : "";
-    question["password"] = password.size();
+    question["user"] = m_user;
+    question["password"] = m_password.size();
     question["newPassword"] = newPassword.size();
     std::string line = question.dump() + "\n";
 
     // Passwords come into no file that has a place on a disk.
     const Descriptor exchange(memfd_create("domain", MFD_CLOEXEC));
-    const iovec parts[] = {{line.data(), line.size()}, bytesOf(password), bytesOf(newPassword)};
+    const iovec parts[] = {{line.data(), line.size()}, bytesOf(m_password), bytesOf(newPassword)};
     const auto self = programOf(getpid());
     if (!exchange || !self || writev(exchange.get(), parts, std::size(parts)) < 0)
-        return Failure{asResult(Error::Failed)};
+        return Failure{Error::Failed};
 
     const ActingAs ourselves(processUser());
-    const auto child =
-        start({self->substr(0, self->rfind('/') + 1) + "harlen-domain",
-               "/proc/" + std::to_string(getpid()) + "/fd/" + std::to_string(exchange.get())});
+    const std::string path =
+        "/proc/" + std::to_string(getpid()) + "/fd/" + std::to_string(exchange.get());
+    const auto child = start({self->substr(0, self->rfind('/') + 1) + "harlen-domain", path});
     if (!child)
-        return Failure{asResult(child.code())};
+        return Failure{child.code()};
     const bool isShorter = wait.limit >= 0ms && wait.limit < longestQuestion;
     const auto code = waitFor(*child, {isShorter ? wait.limit : longestQuestion, wait.abort});
     if (!code) {
         kill(*child);
         [[maybe_unused]] const auto ended = waitFor(*child, {});
-        return Failure{asResult(code.code())};
+        return Failure{code.code()};
     }
 
-    std::string text(size_t(std::max<off_t>(lseek(exchange.get(), 0, SEEK_END), 0)), '\0');
-    const bool isRead = pread(exchange.get(), text.data(), text.size(), 0) == ssize_t(text.size());
-    const json answer = *code == 0 && isRead ? parseJson(text) : json();
+    const auto text = readFile(path);
+    const json answer = *code == 0 && text ? parseJson(*text) : json();
     if (!answer.is_object())
-        return Failure{asResult(Error::Failed)};
+        return Failure{Error::Failed};
     const auto error = answer.find("error");
-    return error == answer.end() ? Result<json>(answer)
-                                 : Failure{asResult(error->get<ErrorCode>())};
+    return error == answer.end() ? Result<json>(answer) : Failure{error->get<ErrorCode>()};
 }
 
 Result<json> JoinedDomain::facts(const Wait& wait) {
@@ -107,7 +98,7 @@ Result<json> JoinedDomain::find(std::string_view key, std::string_view name, con
 ErrorCode JoinedDomain::setPassword(const std::string& distinguishedName,
                                     std::u16string_view password, const Wait& wait) {
     if (!canBeTyped(password))
-        return asResult(Error::BadParameter);
+        return Error::BadParameter;
     // Once asked, the domain may have it already, so only time breaks that off.
     return ask({{"ask", "setPassword"}, {"name", distinguishedName}}, {wait.limit},
                password.substr(0, password.find(u'\0')))

@@ -125,27 +125,25 @@ TEST_F(Domain, isAskedForItsAccounts) {
     for (const auto& [name, form] : names)
         EXPECT_EQ(*host::translateName(name, form, NameForm::DistinguishedName, wait), alice);
     EXPECT_EQ(host::translateName("CORP\\a*", NameForm::Account, NameForm::Guid, wait).code(),
-              host::asResult(Error::NotInDirectory));
+              Error::NotInDirectory);
 
     // As the machine, and as its user.
     auto user = host::openDomainUser("CORP", NameForm::Guid, guid, nullptr, wait);
     ASSERT_TRUE(user);
-    EXPECT_EQ((*user)->setPassword(u"short", wait), host::asResult(1325)) << "the domain's rules";
-    EXPECT_EQ((*user)->setPassword(u"n\u00E9w!\nSecret", wait),
-              host::asResult(Error::BadParameter));
-    EXPECT_EQ((*user)->setPassword(u"n\u00E9w!Secret", wait), Error::None);
+    EXPECT_EQ(user->setPassword(u"short", wait), 1325) << "the domain's rules";
+    EXPECT_EQ(user->setPassword(u"n\u00E9w!\nSecret", wait), Error::BadParameter);
+    EXPECT_EQ(user->setPassword(u"n\u00E9w!Secret", wait), Error::None);
     EXPECT_TRUE(open({u"alice", u"n\u00E9w!Secret"}));
     for (int i = 0; i < 2; ++i)
-        EXPECT_EQ(open({u"alice", u"Wr0ng!secret"}).code(), host::asResult(Error::NotAllowed));
+        EXPECT_EQ(open({u"alice", u"Wr0ng!secret"}).code(), Error::NotAllowed);
     user = host::openDomainUser("corp.example", NameForm::DistinguishedName, alice, nullptr, wait);
-    ASSERT_TRUE(*(*user)->isLocked());
-    (*user)->setProperty("userAccountControl", std::to_string(host::NormalAccount));
-    EXPECT_EQ((*user)->commit(wait), Error::None);
+    ASSERT_TRUE(user->flags & host::LockedOut);
+    EXPECT_EQ(user->unlock(wait), Error::None);
     EXPECT_TRUE(open({u"alice", u"n\u00E9w!Secret"}));
 
     // A server that is there and silent.
     ::kill(m_controller, SIGSTOP);
-    EXPECT_EQ(host::learnDirectory({1s}), host::asResult(Error::TimedOut));
+    EXPECT_EQ(host::learnDirectory({1s}), Error::TimedOut);
     EXPECT_EQ(host::directoryFact(host::DirectoryFact::Domain)->at(0), "CORP");
 
     ::kill(m_controller, SIGCONT);

@@ -18,15 +18,14 @@ ErrorCode store(const std::string& distinguishedName, const char* key, const Val
     const auto lock = FileLock::take(directoryPath() + ".lock", wait);
     auto directory = readDirectory();
     if (!lock || !directory)
-        return lock ? directory.code() : asResult(lock.code());
+        return lock ? directory.code() : lock.code();
     for (json& object : (*directory)["objects"]) {
         if (object.value("distinguishedName", "") != distinguishedName)
             continue;
         object[key] = value;
-        const ErrorCode error = replaceFile(directoryPath(), directory->dump());
-        return error ? asResult(error) : error;
+        return replaceFile(directoryPath(), directory->dump());
     }
-    return asResult(Error::NotInDirectory);
+    return Error::NotInDirectory;
 }
 
 // An account may be named without its domain.
@@ -46,7 +45,7 @@ Result<json> readDirectory() {
     const auto text = readFile(directoryPath());
     json directory = text ? parseJson(*text) : json();
     return directory.is_object() ? Result<json>(std::move(directory))
-                                 : Failure{asResult(Error::DirectoryUnreachable)};
+                                 : Failure{Error::DirectoryUnreachable};
 }
 
 Result<json> PretendedDomain::find(std::string_view key, std::string_view name, const Wait&) {
@@ -56,13 +55,13 @@ Result<json> PretendedDomain::find(std::string_view key, std::string_view name, 
     for (const json& object : directory->value("objects", json::array()))
         if (!name.empty() && isNamed(object, key, name))
             return object;
-    return Failure{asResult(Error::NotInDirectory)};
+    return Failure{Error::NotInDirectory};
 }
 
 ErrorCode PretendedDomain::setPassword(const std::string& distinguishedName,
                                        std::u16string_view password, const Wait& wait) {
     const auto hash = passwordHash(password);
-    return hash ? store(distinguishedName, "password", *hash, wait) : asResult(hash.code());
+    return hash ? store(distinguishedName, "password", *hash, wait) : hash.code();
 }
 
 ErrorCode PretendedDomain::unlock(const std::string& distinguishedName, const Wait& wait) {
