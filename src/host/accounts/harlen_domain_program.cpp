@@ -453,13 +453,14 @@ json answer(const std::string& text) {
     const size_t end = text.find('\n');
     const json question = parseJsonOrThrow(text.substr(0, end));
     std::string_view secrets = std::string_view(text).substr(end + 1);
+    const std::u16string password = take(secrets, question.at("password"));
 
     keepServerNames();
     Kerberos kerberos(question.at("keytab"));
     if (const std::string user = question.at("user"); user.empty())
         kerberos.logOnMachine();
     else
-        kerberos.logOn(user, toUtf8(take(secrets, question.at("password"))));
+        kerberos.logOn(user, toUtf8(password));
 
     const std::string host = question.at("server");
     Server server(host.empty() ? addressesOf(toLower(kerberos.realm()), question.at("site"))

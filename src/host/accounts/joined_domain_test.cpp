@@ -134,12 +134,16 @@ TEST_F(Domain, isAskedForItsAccounts) {
     EXPECT_EQ(user->setPassword(u"n\u00E9w!\nSecret", wait), Error::BadParameter);
     EXPECT_EQ(user->setPassword(u"n\u00E9w!Secret", wait), Error::None);
     EXPECT_TRUE(open({u"alice", u"n\u00E9w!Secret"}));
+    user = open({u"", u"0f!nobody"});
+    ASSERT_TRUE(user) << "as the machine";
+    EXPECT_EQ(user->setPassword(u"n\u00E9wer!Secret", wait), Error::None);
+    EXPECT_TRUE(open({u"alice", u"n\u00E9wer!Secret"}));
     for (int i = 0; i < 2; ++i)
         EXPECT_EQ(open({u"alice", u"Wr0ng!secret"}).code(), Error::NotAllowed);
     user = host::openDomainUser("corp.example", NameForm::DistinguishedName, alice, nullptr, wait);
     ASSERT_TRUE(user->flags & host::LockedOut);
     EXPECT_EQ(user->unlock(wait), Error::None);
-    EXPECT_TRUE(open({u"alice", u"n\u00E9w!Secret"}));
+    EXPECT_TRUE(open({u"alice", u"n\u00E9wer!Secret"}));
 
     // A server that is there and silent.
     ::kill(m_controller, SIGSTOP);
