@@ -187,9 +187,11 @@ ErrorCode learnDirectory(const Wait& wait) {
     if (facts.code() != Error::AccountUnknown)
         return facts.code();
 
-    // The keys are for others, or for an account that is gone.
+    if (!directory)  // the keys are for others
+        return forget();
+    // Or for an account that is gone.
     const int64_t now = std::chrono::duration_cast<std::chrono::seconds>(wallTime()).count();
-    const int64_t since = directory ? directory->value("unknownSince", now) : 0;
+    const int64_t since = directory->value("unknownSince", now);
     if (now - since >= 24 * 3600)
         return forget();
     (*directory)["unknownSince"] = std::min(since, now);

@@ -160,6 +160,10 @@ TEST_F(Domain, isAskedForItsAccounts) {
         EXPECT_EQ(host::learnDirectory(wait), Error::None);
     }
     EXPECT_FALSE(host::directoryFact(host::DirectoryFact::Domain));
+
+    // Still unknown there, on a machine whose clock has lost its battery.
+    host::shiftClocks(1h - host::wallTime(), 0h);
+    EXPECT_EQ(host::learnDirectory(wait), Error::None);
 }
 
 }  // namespace
