@@ -120,7 +120,7 @@ std::string distinguishedName(const std::string& target, Username form, const st
              "Failed to bind to a DC initializing name translation, will attempt to bind to "
              "domain.  Status: 0x%X",
              host::asResult(code));
-        check(host::Error::DirectoryUnreachable);
+        throw std::system_error(errorCode(host::Error::DirectoryUnreachable));
     }
     const NameForm from = form == Username::Canonical || form == Username::CanonicalExtended
                               ? NameForm::Canonical

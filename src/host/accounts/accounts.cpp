@@ -258,15 +258,13 @@ Result<std::vector<std::string>> LocalAccounts::groupsOf(std::string_view name) 
     return names;
 }
 
-ErrorCode LocalAccounts::checkAdministrator(std::string_view name, std::u16string_view password) {
+bool LocalAccounts::isAdministrator(std::string_view name, std::u16string_view password) {
     const auto entry = m_files->users.find(name);
     const auto secret = m_files->passwords.find(name);
     const auto groups = groupsOf(name);
     const bool isOne =
         entry && groups && (uidOf(*entry) == 0 || std::ranges::count(*groups, "sudo") > 0);
-    return isOne && secret && isPassword(password, (*secret)[shadow::Password])
-               ? ErrorCode(Error::None)
-               : Error::NotAllowed;
+    return isOne && secret && isPassword(password, (*secret)[shadow::Password]);
 }
 
 ErrorCode setAccountPassword(std::string_view name, std::u16string_view password,

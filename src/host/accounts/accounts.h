@@ -53,8 +53,8 @@ public:
     Result<std::vector<std::string>> groupsOf(std::string_view name);
 
     // Whether somebody with this password may change the accounts of others: root, and who is in
-    // the group "sudo". NotAllowed: he may not, or it is another password.
-    ErrorCode checkAdministrator(std::string_view name, std::u16string_view password);
+    // the group "sudo".
+    bool isAdministrator(std::string_view name, std::u16string_view password);
 
 private:
     struct Files;

@@ -62,10 +62,8 @@ Result<DirectoryUser> openLocalUser(std::string_view server, const std::string& 
     const auto found = accounts.account(name);
     if (!found)
         return Failure{found.code()};
-    if (logon)
-        if (const ErrorCode refusal =
-                accounts.checkAdministrator(toUtf8(logon->user), logon->password))
-            return Failure{refusal};
+    if (logon && !accounts.isAdministrator(toUtf8(logon->user), logon->password))
+        return Failure{Error::NotAllowed};
     return DirectoryUser{
         found->flags,
         [name](auto password, auto& wait) { return setAccountPassword(name, password, wait); },

@@ -273,11 +273,10 @@ private:
 
 class Directory {
 public:
-    Directory(Server& server, const std::string& machine)
+    explicit Directory(Server& server)
         : m_server(server),
           m_base(server.root["defaultNamingContext"]),
-          m_dnsName(dnsNameOf(m_base)),
-          m_machine(machine) {
+          m_dnsName(dnsNameOf(m_base)) {
         for (Entry& part :
              server.search("CN=Partitions," + server.root["configurationNamingContext"],
                            "(&(objectClass=crossRef)(nETBIOSName=*))", {"nCName", "nETBIOSName"}))
@@ -285,9 +284,9 @@ public:
                 m_shortName = part["nETBIOSName"];
     }
 
-    json facts() {
+    json facts(const std::string& machine) {
         const std::string configuration = m_server.root["configurationNamingContext"];
-        const json computer = find("account", m_machine);
+        const json computer = find("account", machine);
         Entry domain = firstOf(m_server.read(m_base)),
               schema = firstOf(m_server.read(m_server.root["schemaNamingContext"]));
         json servers = json::array(), sites = json::object(), trees = json::array();
@@ -416,7 +415,7 @@ private:
     }
 
     Server& m_server;
-    const std::string m_base, m_dnsName, m_machine;
+    const std::string m_base, m_dnsName;
     std::string m_shortName;
 };
 
@@ -477,8 +476,9 @@ json answer(const std::string& text) {
         server.replace(name, "lockoutTime", "0");
         return json::object();
     }
-    Directory directory(server, kerberos.machine());
-    return what == "find" ? directory.find(question.at("key"), name) : directory.facts();
+    Directory directory(server);
+    return what == "find" ? directory.find(question.at("key"), name)
+                          : directory.facts(kerberos.machine());
 }
 
 }  // namespace
