@@ -14,13 +14,10 @@ protected:
     BoundCall(Client& client, std::string bindName, host::Wait wait, std::string objectId,
               bool isSecret);
 
-    std::string invoke(std::string args) const;
-    void post(std::string args) const;
+    // Takes and gives archives. Gives an empty text when it is to wait for no result.
+    std::string invoke(std::string args, bool wantResponse) const;
 
 private:
-    template <class Use>
-    auto withClient(Use use) const;
-
     std::shared_ptr<Stake<Client>> m_stake;
     std::string m_bindName;
     host::Wait m_wait;
@@ -53,14 +50,14 @@ public:
                     detail::haveSecrets<R, Parameters...>) {}
 
     R operator()(const Parameters&... arguments) const {
-        const std::string result = invoke(ar::archiveToString(arguments...));
+        const std::string result = invoke(ar::archiveToString(arguments...), true);
         if constexpr (!std::is_void_v<R>)
             return ar::unarchiveFromString<R>(result);
     }
 
     // Only asks for it, and doesn't learn what comes of it.
     void post(const Parameters&... arguments) const {
-        BoundCall::post(ar::archiveToString(arguments...));
+        invoke(ar::archiveToString(arguments...), false);
     }
 };
 

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <functional>
-#include <map>
 #include <memory>
 #include <string>
 #include <utility>
@@ -55,16 +54,9 @@ private:
         };
     }
 
-    // Both take and give archives. The second waits for no result.
-    std::string invoke(const std::string& bindName, std::string args, host::Wait wait,
-                       bool isSecret = false, const std::string& objectId = {});
-    void post(const std::string& bindName, std::string args, bool isSecret = false,
-              const std::string& objectId = {});
-
     std::unique_ptr<Subscription> addSubscription(const std::string& name,
                                                   Subscription::Handler handler,
                                                   const CallDelegator* delegator, bool fetchLast);
-    void subscribeAtServer(const Subscription::Receiver& receiver, bool fetchLast);
     void unsubscribe(const Subscription::Receiver& receiver, UnsubscribeReason reason);
 
     void onMessage(const io::Message& message);
@@ -72,7 +64,7 @@ private:
 
     TransportClientIPC& m_transport;
     const std::shared_ptr<Stake<Client>> m_stake;
-    std::multimap<std::string, Receiver> m_subscriptions;
+    std::vector<Receiver> m_subscriptions;
     signals::has_slots m_slots;
 };
 
