@@ -3,6 +3,7 @@
 #include "dato/io/log_stream.h"
 #include "runtime/clocks.h"
 #include "runtime/gate.h"
+#include "runtime/scope_exit.h"
 
 namespace dato::rp {
 
@@ -21,18 +22,6 @@ struct Server::BindTarget {
 namespace {
 
 thread_local const Server::InvokationContext* innermostInvokation = nullptr;
-
-class Invokation {
-public:
-    explicit Invokation(const Server::InvokationContext& context)
-        : m_outer(std::exchange(innermostInvokation, &context)) {}
-    ~Invokation() { innermostInvokation = m_outer; }
-    Invokation(const Invokation&) = delete;
-    Invokation& operator=(const Invokation&) = delete;
-
-private:
-    const Server::InvokationContext* const m_outer;
-};
 
 std::string shortName(const InvokeBind& request) {
     return request.bindName->substr(0, 64);
@@ -101,8 +90,10 @@ Server::Bind::Bind(std::shared_ptr<Stake<Server>> stake, std::string name,
 Server::Bind::~Bind() {
     {
         const std::lock_guard lock(m_stake->mutex);
-        if (m_stake->owner)
-            m_stake->owner->destroyBind(m_name);
+        if (m_stake->owner) {
+            DATO_LOG(Calls, Debug) << "dato::rp::Server -- destroying bind [" << m_name << "]";
+            m_stake->owner->m_binds.erase(m_name);
+        }
     }
     m_target->gate.close();
 }
@@ -158,11 +149,6 @@ std::unique_ptr<Server::Bind> Server::addBind(const std::string& name, Invoker i
     if (!m_binds.emplace(name, target).second)
         throw DuplicateBind("duplicate bind: " + name);
     return std::unique_ptr<Bind>(new Bind(m_stake, name, std::move(target)));
-}
-
-void Server::destroyBind(const std::string& name) {
-    DATO_LOG(Calls, Debug) << "dato::rp::Server -- destroying bind [" << name << "]";
-    m_binds.erase(name);
 }
 
 std::shared_ptr<Server::BindTarget> Server::findBind(const std::string& name) const {
@@ -259,7 +245,8 @@ Server::Answer Server::invoke(BindTarget* bind, const InvokationContext& context
     if (!visit)
         return answer(Result::NoSuchBind, "");
 
-    const Invokation invokation(context);
+    const ScopeExit restore{
+        [outer = std::exchange(innermostInvokation, &context)] { innermostInvokation = outer; }};
     try {
         ar::Unarchiver args(*request.args);
         if (isSecret)

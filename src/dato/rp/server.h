@@ -118,7 +118,6 @@ private:
 
     std::unique_ptr<Bind> addBind(const std::string& name, Invoker invoker,
                                   const CallDelegator* delegator);
-    void destroyBind(const std::string& name);
     std::shared_ptr<BindTarget> findBind(const std::string& name) const;
 
     using Answer = std::unique_ptr<detail::Message>;  // none when nobody waits for it
