@@ -10,6 +10,7 @@
 #include "peers/server.h"
 #include "socket/peer_certificate.h"
 #include "socket/socket_waiter.h"
+#include "socket/socket_watch.h"
 
 using testing::AllOf;
 using testing::HasSubstr;
@@ -168,6 +169,26 @@ TEST_F(TLSSocket, hasFiveSecondsForAllLists) {
     EXPECT_EQ(statusOf("localhost", "named"), 0);
     EXPECT_EQ(statusOf("localhost", "named"), 0);
     EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(9));
+}
+
+TEST_F(TLSSocket, waitsForNoListOnceCancelled) {
+    host::AbortFlag isCancelled = false;
+    peers::Server silent([&](CTCPSocket& client) {
+        isCancelled = true;
+        peers::stall(client);
+    });
+    m_certificates.make(
+        "named", "/CN=Server",
+        {"subjectAltName=DNS:localhost",
+         "crlDistributionPoints=URI:http://127.0.0.1:" + std::to_string(silent.port()) + "/"},
+        "root");
+    trustInSite("root");
+    m_site.set("VERIFY_STRICT", "1");
+    const SocketWatch watch({std::chrono::minutes(1), &isCancelled});
+    const auto start = std::chrono::steady_clock::now();
+    statusOf("localhost", "named");
+    EXPECT_TRUE(isCancelled);
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(3));
 }
 
 TEST_F(TLSSocket, knowsTheRenewalOfAnAuthorityThatHasExpired) {

@@ -1,9 +1,7 @@
 #include "socket/unverified_download.h"
 
-#include <condition_variable>
-#include <mutex>
-
-#include "runtime/thread_pool.h"
+#include "host/aside.h"
+#include "runtime/thread.h"
 #include "socket/host_port_pair.h"
 #include "socket/http_request.h"
 #include "socket/socket_watch.h"
@@ -55,29 +53,20 @@ std::string download(const std::string& address, const AskProxy& proxy, const ho
 
 std::vector<std::string> downloadUnverified(const std::vector<std::string>& addresses,
                                             const AskProxy& proxy, const host::Wait& wait) {
-    struct Downloads {
-        std::mutex mutex;
-        std::condition_variable ended;
-        std::vector<std::string> contents;
-        size_t left;
-    };
-    const auto all = std::make_shared<Downloads>();
-    all->contents.resize(all->left = addresses.size());
-    CThreadPool pool(addresses.size(), "download");
-    for (size_t i = 0; i < addresses.size(); ++i) {
-        pool.enqueue([all, i, address = addresses[i], proxy, limit = wait.limit] {
-            std::string content = download(address, proxy, {limit});
-            const std::lock_guard lock(all->mutex);
-            all->contents[i] = std::move(content);
-            --all->left;
-            all->ended.notify_one();
+    std::vector<std::future<std::string>> downloads;
+    for (const std::string& address : addresses)
+        downloads.push_back(host::callAside(
+            [address, proxy, limit = wait.limit] { return download(address, proxy, {limit}); }));
+    std::vector<std::string> contents;
+    // With a flag it looks often enough, also at those of the SocketWatch.
+    const host::Waiting waiting({wait.limit, &AThread::current().stopFlag()});
+    for (auto& download : downloads) {
+        host::waitUntil(waiting, [&](auto slice) {
+            return SocketWatch::over() || download.wait_for(slice) == std::future_status::ready;
         });
+        contents.push_back(host::isAnswered(download) ? download.get() : std::string());
     }
-    pool.start();
-    std::unique_lock lock(all->mutex);
-    host::waitFor(all->ended, lock, wait, [&] { return all->left == 0 || SocketWatch::over(); });
-    pool.abandon();  // only looking up a name takes longer
-    return all->contents;
+    return contents;
 }
 
 }  // namespace net
