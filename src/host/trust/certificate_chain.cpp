@@ -43,16 +43,12 @@ ErrorCode codeOf(int error) {
 
 }  // namespace
 
-void addFile(X509_STORE& store, const std::string& path) {
-    X509_STORE_load_file(&store, path.c_str());
-}
-
 void addFolder(X509_STORE& store, const std::string& path) {
     std::error_code error;
     for (fs::directory_iterator entry(path, error), end; !error && entry != end;
          entry.increment(error)) {
         if (entry->path().extension() == ".pem")
-            addFile(store, entry->path());
+            X509_STORE_load_file(&store, entry->path().c_str());
     }
 }
 

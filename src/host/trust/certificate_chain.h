@@ -12,8 +12,7 @@ namespace host {
 
 using CertificateStore = openssl::Owned<X509_STORE, X509_STORE_free>;
 
-// Adds the certificates and revocation lists of a PEM file, or of all that lie in a folder.
-void addFile(X509_STORE& store, const std::string& path);
+// Adds the certificates and revocation lists of all PEM files in a folder.
 void addFolder(X509_STORE& store, const std::string& path);
 
 // Whether a chain leads from the certificate to one of the store. The store's parameters say what

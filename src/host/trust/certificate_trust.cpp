@@ -49,20 +49,19 @@ void addLists(X509_STORE& store, const STACK_OF(X509) & chain, const ChainQuesti
         X509_STORE_add_crl(&store, list.get());
 }
 
-// The same with the intermediate certificates that are missing.
+// Verifies the chain with the intermediate certificates that are missing.
 ChainAnswer completeChain(X509_STORE& trusted, X509* certificate, STACK_OF(X509) * others,
                           const Fetch& fetch, openssl::Certificates& chain) {
-    ChainAnswer answer = verifyChain(trusted, certificate, others, &chain);
     constexpr int most = 4;
-    for (int i = 0; fetch && chain && answer.code == Error::RootUntrusted && i < most; ++i) {
+    for (int fetched = 0;; ++fetched) {
+        const ChainAnswer answer = verifyChain(trusted, certificate, others, &chain);
+        if (answer.code != Error::RootUntrusted || !fetch || !chain || fetched == most)
+            return answer;
         X509* const last = sk_X509_value(chain.get(), sk_X509_num(chain.get()) - 1);
-        Certificate issuer = issuerOf(*last, fetch);
-        if (!issuer || !sk_X509_push(others, issuer.get()))
-            break;
-        issuer.release();
-        answer = verifyChain(trusted, certificate, others, &chain);
+        const Certificate issuer = issuerOf(*last, fetch);
+        if (!issuer || !X509_add_cert(others, issuer.get(), X509_ADD_FLAG_UP_REF))
+            return answer;
     }
-    return answer;
 }
 
 ChainAnswer check(const ChainQuestion& question, X509_STORE& trusted) {
@@ -71,17 +70,15 @@ ChainAnswer check(const ChainQuestion& question, X509_STORE& trusted) {
         return {Error::RootUntrusted};
     const openssl::Certificates others(sk_X509_new_null());
     for (const std::string& bytes : question.intermediates) {
-        Certificate other = certificateOf(bytes);
-        if (!other || !sk_X509_push(others.get(), other.get()))
+        const Certificate other = certificateOf(bytes);
+        if (!other || !X509_add_cert(others.get(), other.get(), X509_ADD_FLAG_UP_REF))
             return {Error::RootUntrusted};
-        other.release();
     }
 
     if (question.ignoreDate)
         X509_STORE_set_flags(&trusted, X509_V_FLAG_NO_CHECK_TIME);
-    X509_VERIFY_PARAM* parameters = X509_STORE_get0_param(&trusted);
     X509_STORE_set_purpose(&trusted, X509_PURPOSE_SSL_SERVER);
-    if (question.hostName && !expectName(parameters, *question.hostName))
+    if (question.hostName && !expectName(X509_STORE_get0_param(&trusted), *question.hostName))
         return {Error::NameMismatch};
 
     openssl::Certificates chain;
@@ -102,7 +99,7 @@ ChainAnswer check(const ChainQuestion& question, X509_STORE& trusted) {
 ChainAnswer checkChain(const ChainQuestion& question) {
     const openssl::ErrorScope errors;
     const CertificateStore roots(X509_STORE_new());
-    addFile(*roots, systemPath("/etc/ssl/certs/ca-certificates.crt"));
+    X509_STORE_load_file(roots.get(), systemPath("/etc/ssl/certs/ca-certificates.crt").c_str());
     return check(question, *roots);
 }
 

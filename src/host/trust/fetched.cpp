@@ -2,7 +2,6 @@
 
 #include <openssl/x509v3.h>
 
-#include <algorithm>
 #include <map>
 #include <mutex>
 
@@ -19,11 +18,9 @@ using Addresses = std::vector<std::string>;
 // Each may take seconds, and a stranger's certificate may name thousands.
 void takeAddress(const GENERAL_NAME* name, Addresses& addresses) {
     constexpr size_t most = 4;
-    int type;
-    const void* const value = GENERAL_NAME_get0_value(name, &type);
-    if (type != GEN_URI || addresses.size() == most)
+    if (name->type != GEN_URI || addresses.size() == most)
         return;
-    const auto* const text = static_cast<const ASN1_IA5STRING*>(value);
+    const ASN1_IA5STRING* const text = name->d.uniformResourceIdentifier;
     addresses.emplace_back(reinterpret_cast<const char*>(ASN1_STRING_get0_data(text)),
                            size_t(ASN1_STRING_length(text)));
 }
@@ -61,14 +58,6 @@ bool isOver(const ASN1_TIME* end) {
     return !end || X509_cmp_time(end, &now) <= 0;
 }
 
-bool isDue(const RevocationList& list) {
-    return !list || isOver(X509_CRL_get0_nextUpdate(list.get()));
-}
-
-bool isDue(const openssl::Certificate& certificate) {
-    return !certificate || isOver(X509_get0_notAfter(certificate.get()));
-}
-
 // Anybody on the way may have made what comes. It only counts when the right one has signed it:
 // otherwise it would hide the real one for as long as it likes.
 template <class T>
@@ -77,10 +66,11 @@ struct Source {
     std::function<bool(T*)> isSigned;
 };
 
-// What the sources have, in their order; null where it can't be had.
+// What the sources have, as far as it can be had. `endOf` tells until when it is valid.
 template <class Object, class T = typename Object::element_type>
 std::vector<Object> get(const std::vector<Source<T>>& sources,
-                        T* (*read)(T**, const unsigned char**, long), const Fetch& fetch,
+                        T* (*read)(T**, const unsigned char**, long),
+                        const ASN1_TIME* (*endOf)(const T*), const Fetch& fetch,
                         std::chrono::minutes pause) {
     struct Kept {
         std::string content;
@@ -95,16 +85,19 @@ std::vector<Object> get(const std::vector<Source<T>>& sources,
     };
 
     std::vector<Object> objects;
-    std::vector<size_t> due;
+    std::vector<Source<T>> due;
     Addresses addresses;
     std::unique_lock lock(mutex);
     for (const Source<T>& source : sources) {
         const auto known = all.find(source.address);
         const bool isKnown = known != all.end();
-        objects.push_back(isKnown ? decode(source, known->second.content) : nullptr);
-        if (isDue(objects.back()) && !(isKnown && monotonicTime() < known->second.asked + pause)) {
-            due.push_back(objects.size() - 1);
+        Object object = isKnown ? decode(source, known->second.content) : nullptr;
+        const bool isValid = object && !isOver(endOf(object.get()));
+        if (!isValid && !(isKnown && monotonicTime() < known->second.asked + pause)) {
+            due.push_back(source);
             addresses.push_back(source.address);
+        } else if (object) {
+            objects.push_back(std::move(object));
         }
     }
     lock.unlock();
@@ -115,8 +108,10 @@ std::vector<Object> get(const std::vector<Source<T>>& sources,
     if (all.size() + due.size() > most)
         all.clear();
     for (size_t i = 0; i < due.size(); ++i) {
-        Object& object = objects[due[i]] = decode(sources[due[i]], contents[i]);
+        Object object = decode(due[i], contents[i]);
         all[addresses[i]] = {object ? contents[i] : std::string(), monotonicTime()};
+        if (object)
+            objects.push_back(std::move(object));
     }
     return objects;
 }
@@ -133,9 +128,7 @@ std::vector<RevocationList> listsFor(const STACK_OF(X509) & chain, const Fetch& 
         for (std::string& address : listAddresses(*sk_X509_value(&chain, i)))
             sources.push_back({std::move(address), isSigned});
     }
-    auto lists = get<RevocationList>(sources, d2i_X509_CRL, fetch, pause);
-    std::erase(lists, nullptr);
-    return lists;
+    return get<RevocationList>(sources, d2i_X509_CRL, X509_CRL_get0_nextUpdate, fetch, pause);
 }
 
 openssl::Certificate issuerOf(X509& certificate, const Fetch& fetch) {
@@ -145,10 +138,8 @@ openssl::Certificate issuerOf(X509& certificate, const Fetch& fetch) {
     std::vector<Source<X509>> sources;
     for (std::string& address : issuerAddresses(certificate))
         sources.push_back({std::move(address), isSigned});
-    auto issuers = get<openssl::Certificate>(sources, d2i_X509, fetch, 1min);
-    const auto first =
-        std::ranges::find_if(issuers, [](const auto& issuer) { return bool(issuer); });
-    return first == issuers.end() ? nullptr : std::move(*first);
+    auto issuers = get<openssl::Certificate>(sources, d2i_X509, X509_get0_notAfter, fetch, 1min);
+    return issuers.empty() ? nullptr : std::move(issuers.front());
 }
 
 }  // namespace host

@@ -61,16 +61,16 @@ Result<Signed> takeApart(int file) {
 // The first bytes of a file, as the library reads them.
 struct Content {
     int file;
-    off_t left;
+    off_t end;
     off_t position = 0;
 };
 
 int readContent(BIO* stream, char* buffer, int size) {
     auto& content = *static_cast<Content*>(BIO_get_data(stream));
+    const off_t left = content.end - content.position;
     const ssize_t count =
-        pread(content.file, buffer, std::min<off_t>(size, content.left), content.position);
+        pread(content.file, buffer, std::min<off_t>(size, left), content.position);
     content.position += std::max<ssize_t>(count, 0);
-    content.left -= std::max<ssize_t>(count, 0);
     return static_cast<int>(count);
 }
 
