@@ -152,65 +152,52 @@ int CTCPSocket::giveUp(host::ErrorCode over) const {
     return host::keepSocketError();
 }
 
-// One system call that transfers bytes, as soon as it can. What the call returns; negative without
-// an error: it can't now, and may not wait.
+// Makes system calls until as much is transferred as is wanted, or one fails. Returns the number of
+// bytes. -1: the peer closed the connection before the first.
 template <class Call>
-ssize_t CTCPSocket::transfer(WaitTypes wait, Event event, int& error, Call call) {
-    for (;;) {
+int CTCPSocket::transfer(WaitTypes wait, Event event, int length, int& error, Call call) {
+    int total = 0;
+    error = 0;
+    while (total < length && (total == 0 || wait == WaitAll)) {
         if (wait != NoWait && (error = checkWatch()))
-            return -1;
-        const ssize_t count = call();
-        if (count >= 0)
-            return count;
+            break;
+        const ssize_t count = call(total);
+        if (count == 0)
+            return total > 0 ? total : -1;
+        if (count > 0) {
+            total += int(count);
+            continue;
+        }
         error = host::keepSocketError();
         if (error != SocketError::WouldBlock)
-            return -1;
+            break;
         error = wait == NoWait ? 0 : waitFor(event);
         if (error || wait == NoWait)
-            return -1;
+            break;
     }
+    return total;
 }
 
 int CTCPSocket::read(WaitTypes wait, void* buffer, int length, int& error) {
     checkTransfer("CTCPSocket::read", length);
-    error = 0;
-    int total = 0;
-    while (total < length) {
-        const ssize_t count = transfer(wait, Readable, error, [&] {
-            return recv(int(getHandle()), static_cast<char*>(buffer) + total,
-                        size_t(length - total), 0);
-        });
-        if (count <= 0 && total > 0) {
-            error = 0;
-            break;
-        }
-        if (count <= 0)
-            return count == 0 ? -1 : 0;
+    const int count = transfer(wait, Readable, length, error, [&](int done) {
+        return recv(int(getHandle()), static_cast<char*>(buffer) + done, size_t(length - done), 0);
+    });
+    if (count > 0) {
         m_bytesRead += size_t(count);
-        total += int(count);
-        if (wait != WaitAll)
-            break;
+        error = 0;
     }
-    return total;
+    return count;
 }
 
 int CTCPSocket::write(WaitTypes wait, const void* data, int length, int& error) {
     checkTransfer("CTCPSocket::write", length);
-    error = 0;
-    int total = 0;
-    while (total < length) {
-        const ssize_t count = transfer(wait, Writable, error, [&] {
-            return send(int(getHandle()), static_cast<const char*>(data) + total,
-                        size_t(length - total), MSG_NOSIGNAL);
-        });
-        if (count < 0)
-            return errno == EPIPE ? -1 : total;
-        m_bytesWritten += size_t(count);
-        total += int(count);
-        if (wait != WaitAll)
-            break;
-    }
-    return total;
+    const int count = transfer(wait, Writable, length, error, [&](int done) {
+        return send(int(getHandle()), static_cast<const char*>(data) + done, size_t(length - done),
+                    MSG_NOSIGNAL);
+    });
+    m_bytesWritten += size_t(count);
+    return error && errno == EPIPE ? -1 : count;
 }
 
 int CTCPSocket::writeString(std::string_view text, int& error) {

@@ -118,7 +118,7 @@ private:
     bool isConnectDone(const host::Wait& share) const;
     int giveUp(host::ErrorCode over) const;
     template <class Call>
-    ssize_t transfer(WaitTypes wait, Event event, int& error, Call call);
+    int transfer(WaitTypes wait, Event event, int length, int& error, Call call);
 
     Ends m_ends;
     int m_connectError = 0;

@@ -97,6 +97,15 @@ unsigned choosePreSharedKey(SSL* connection, const char*, char* identity, unsign
     return findPreSharedKey(connection, keys.begin()->first.c_str(), key, keyCapacity);
 }
 
+bool isWrongDate(int error) {
+    return error == X509_V_ERR_CERT_HAS_EXPIRED || error == X509_V_ERR_CERT_NOT_YET_VALID;
+}
+
+// So the result is a wrong date only when nothing else is wrong.
+int goOnAfterWrongDate(int valid, X509_STORE_CTX* check) {
+    return valid || isWrongDate(X509_STORE_CTX_get_error(check));
+}
+
 TLSSettings siteSettings(net::AskProxy askProxy) {
     TLSSettings settings;
     settings.askProxy = std::move(askProxy);
@@ -141,7 +150,7 @@ void COpenSSLSocket::initialize(const std::string& hostName) {
     SSL_CTX_set_options(context, SSL_OP_ALL | SSL_OP_NO_COMPRESSION);
     SSL_CTX_clear_options(context, SSL_OP_DONT_INSERT_EMPTY_FRAGMENTS);
     disableProtocols(context, m_settings.protocols);
-    SSL_CTX_set_verify(context, SSL_VERIFY_NONE, nullptr);
+    SSL_CTX_set_verify(context, SSL_VERIFY_NONE, goOnAfterWrongDate);
     if (m_role == Server)
         loadIdentity();
     loadTrusted();
@@ -209,14 +218,8 @@ void COpenSSLSocket::expectHost(const std::string& name) {
     if (!SSL_set_tlsext_host_name(connection, name.c_str()))
         LOG(SOCK, ERROR) << m_label << "Unable to set SNI for hostname -- " << name;
     SSL_set_hostflags(connection, X509_CHECK_FLAG_NO_PARTIAL_WILDCARDS);
-    net::Bytes address;
-    if (net::isAddress(net::addressStringToBytes(name, &address)))
-        require(
-            X509_VERIFY_PARAM_set1_ip(SSL_get0_param(connection), address.data(), address.size()),
-            "error setting ip for hostname validation -- ");
-    else
-        require(SSL_set1_host(connection, name.c_str()),
-                "error setting hostname for hostname validation -- ");
+    require(SSL_set1_host(connection, name.c_str()),  // or an address
+            "error setting hostname for hostname validation -- ");
 }
 
 void COpenSSLSocket::require(bool succeeded, const char* detail) const {
@@ -226,9 +229,9 @@ void COpenSSLSocket::require(bool succeeded, const char* detail) const {
 
 void COpenSSLSocket::handshake() {
     SSL* const connection = m_connection.get();
-    int kind, error;
-    const int result = transfer(WaitAll, Readable, kind, error, [&] {
-        return m_role == Server ? SSL_accept(connection) : SSL_connect(connection);
+    int kind, error, result = 0;
+    transfer(WaitAll, Readable, 1, kind, error, [&](int) {
+        return result = m_role == Server ? SSL_accept(connection) : SSL_connect(connection);
     });
     LOG(SOCK, INFO) << m_label << "OpenSSL negotiated cipher -- " << SSL_get_cipher(connection);
     LOG(SOCK, INFO) << m_label << "OpenSSL negotiated method -- " << SSL_get_version(connection);
@@ -275,23 +278,12 @@ int COpenSSLSocket::verify() {
 bool COpenSSLSocket::isOnlyDateWrong() const {
     if (!m_connection || isVerified())
         return false;
-    SSL* const connection = m_connection.get();
-    const Certificate peer(SSL_get1_peer_certificate(connection));
+    const Certificate peer(SSL_get1_peer_certificate(m_connection.get()));
     if (!peer)
         return false;
-
-    // The library's own check once more.
-    const host::openssl::Owned<X509_STORE_CTX, X509_STORE_CTX_free> check(X509_STORE_CTX_new());
-    if (check && X509_STORE_CTX_init(check.get(), SSL_CTX_get_cert_store(m_context.get()),
-                                     peer.get(), SSL_get_peer_cert_chain(connection))) {
-        X509_STORE_CTX_set_default(check.get(), "ssl_server");
-        X509_VERIFY_PARAM* const parameters = X509_STORE_CTX_get0_param(check.get());
-        X509_VERIFY_PARAM_set1(parameters, SSL_get0_param(connection));
-        X509_VERIFY_PARAM_set_auth_level(parameters, SSL_get_security_level(connection));
-        X509_VERIFY_PARAM_set_flags(parameters, X509_V_FLAG_NO_CHECK_TIME);
-        if (X509_verify_cert(check.get()) == 1)
-            return !isRevoked(X509_STORE_CTX_get0_chain(check.get()), true);
-    }
+    const long code = SSL_get_verify_result(m_connection.get());
+    if (code == X509_V_OK || isWrongDate(int(code)))
+        return !isRevoked(SSL_get0_verified_chain(m_connection.get()), true);
     return askMachine(peer, true).isTrusted();
 }
 
@@ -358,125 +350,108 @@ int COpenSSLSocket::verifyStatus() const {
     }
 }
 
-// One call of the library that exchanges something, as soon as it can. What the call returns. When
-// it isn't positive, `kind` is the library's error, and `error` the system's or the watch's. The
+// Calls the library until as much is exchanged as is wanted, or one call fails. Returns how much.
+// When there is less, `kind` is the library's error, and `error` the system's or the watch's. The
 // library wants something and the error is 0: it can't now, and may not wait.
 template <class Call>
-int COpenSSLSocket::transfer(WaitTypes wait, Event event, int& kind, int& error, Call call) {
+int COpenSSLSocket::transfer(WaitTypes wait, Event event, int length, int& kind, int& error,
+                             Call call) {
+    int total = 0;
     kind = SSL_ERROR_NONE;
-    for (;;) {
+    error = 0;
+    while (total < length && (total == 0 || wait == WaitAll)) {
         if (wait != NoWait && (error = checkWatch()))
-            return 0;
+            break;
         ERR_clear_error();
         errno = 0;
-        const int count = call();
-        error = 0;
-        if (count > 0)
-            return count;
+        const int count = call(total);
         kind = SSL_get_error(m_connection.get(), count);
+        if (kind == SSL_ERROR_NONE) {
+            total += count;
+            continue;
+        }
         if (kind == SSL_ERROR_SYSCALL)
             error = host::keepSocketError();
         if (kind != SSL_ERROR_WANT_READ && kind != SSL_ERROR_WANT_WRITE)
-            return count;
+            break;
         const Event wanted = kind == SSL_ERROR_WANT_READ ? Readable : Writable;
         if (wait == NoWait && wanted == event)
-            return 0;
+            break;
         std::optional<SocketWatch> watch;
         if (wait == NoWait)  // the library has something of its own to exchange first
             watch.emplace(host::Wait{std::chrono::seconds(10)});
         if ((error = waitFor(wanted)))
-            return 0;
+            break;
     }
+    return total;
 }
 
 int COpenSSLSocket::read(WaitTypes wait, void* buffer, int length, int& error) {
     const char* const method = "COpenSSLSocket::read";
-    beginTransfer(method, wait, length, error);
-    int total = 0;
-    while (total < length) {
-        int kind;
-        const int count = transfer(wait, Readable, kind, error, [&] {
-            return SSL_read(m_connection.get(), static_cast<char*>(buffer) + total, length - total);
-        });
-        if (count > 0) {
-            total += count;
-            m_bytesRead += size_t(count);
-            if (wait != WaitAll)
-                break;
-            continue;
-        }
-        if (total > 0) {
-            error = 0;
-            break;
-        }
-        switch (kind) {
-            case SSL_ERROR_NONE:
-            case SSL_ERROR_WANT_READ:
-                return 0;
-            case SSL_ERROR_WANT_WRITE:
-                LOG(SOCK, ERROR) << "OpenSSL: failed wait for additional writes to SSL";
-                return -1;
-            case SSL_ERROR_SYSCALL:
-                shutdown(SHUT_RDWR);
-                return error == 0 || wait == NoWait ? -1 : 0;
-            default:
-                return endTransfer(method, kind, error);
-        }
+    checkTransfer(method, wait, length);
+    int kind;
+    const int total = transfer(wait, Readable, length, kind, error, [&](int done) {
+        return SSL_read(m_connection.get(), static_cast<char*>(buffer) + done, length - done);
+    });
+    m_bytesRead += size_t(total);
+    if (total > 0) {
+        error = 0;
+        return total;
     }
-    return total;
+    switch (kind) {
+        case SSL_ERROR_NONE:
+        case SSL_ERROR_WANT_READ:
+            return 0;
+        case SSL_ERROR_WANT_WRITE:
+            LOG(SOCK, ERROR) << "OpenSSL: failed wait for additional writes to SSL";
+            return -1;
+        case SSL_ERROR_SYSCALL:
+            shutdown(SHUT_RDWR);
+            return error == 0 || wait == NoWait ? -1 : 0;
+        default:
+            return endTransfer(method, kind, error);
+    }
 }
 
 int COpenSSLSocket::write(WaitTypes wait, const void* data, int length, int& error) {
     const char* const method = "COpenSSLSocket::write";
-    beginTransfer(method, wait, length, error);
-    int total = 0;
-    while (total < length) {
-        int kind;
-        const int count = transfer(wait, Writable, kind, error, [&] {
-            return SSL_write(m_connection.get(), static_cast<const char*>(data) + total,
-                             length - total);
-        });
-        if (count > 0) {
-            total += count;
-            m_bytesWritten += size_t(count);
-            if (wait != WaitAll)
-                break;
-            continue;
-        }
-        const bool isClosed = errno == EPIPE || errno == 0;
-        switch (kind) {
-            case SSL_ERROR_NONE:
-            case SSL_ERROR_WANT_WRITE:
-                return total;
-            case SSL_ERROR_WANT_READ:
-                LOG(SOCK, ERROR) << "OpenSSL: failed wait for additional reads from SSL, closing";
-                return -1;
-            case SSL_ERROR_SYSCALL:
-                break;
-            default:
-                return endTransfer(method, kind, error);
-        }
-        if (wait != NoWait)
-            LOG(SOCK, ERROR) << "OpenSSL: unexpected EOF on blocking write errno: " << error;
-        else if (error == 0)
-            LOG(SOCK, ERROR) << "OpenSSL: unexpected EOF on non-blocking write errno: 0";
-        else if (isClosed)
-            LOG(SOCK, ERROR) << "OpenSSL: EPIPE encountered on non-blocking write";
-        else
-            LOG(SOCK, ERROR) << "OpenSSL: error encountered on non-blocking write: " << error;
-        shutdown(SHUT_RDWR);
-        if (isClosed)
-            return total > 0 ? total : -1;
-        return 0;
+    checkTransfer(method, wait, length);
+    int kind;
+    const int total = transfer(wait, Writable, length, kind, error, [&](int done) {
+        return SSL_write(m_connection.get(), static_cast<const char*>(data) + done, length - done);
+    });
+    m_bytesWritten += size_t(total);
+    const bool isClosed = errno == EPIPE || errno == 0;
+    switch (kind) {
+        case SSL_ERROR_NONE:
+        case SSL_ERROR_WANT_WRITE:
+            return total;
+        case SSL_ERROR_WANT_READ:
+            LOG(SOCK, ERROR) << "OpenSSL: failed wait for additional reads from SSL, closing";
+            return -1;
+        case SSL_ERROR_SYSCALL:
+            break;
+        default:
+            return endTransfer(method, kind, error);
     }
-    return total;
+    if (wait != NoWait)
+        LOG(SOCK, ERROR) << "OpenSSL: unexpected EOF on blocking write errno: " << error;
+    else if (error == 0)
+        LOG(SOCK, ERROR) << "OpenSSL: unexpected EOF on non-blocking write errno: 0";
+    else if (isClosed)
+        LOG(SOCK, ERROR) << "OpenSSL: EPIPE encountered on non-blocking write";
+    else
+        LOG(SOCK, ERROR) << "OpenSSL: error encountered on non-blocking write: " << error;
+    shutdown(SHUT_RDWR);
+    if (isClosed)
+        return total > 0 ? total : -1;
+    return 0;
 }
 
-void COpenSSLSocket::beginTransfer(const char* method, WaitTypes wait, int length, int& error) {
-    checkTransfer(method, length);
+void COpenSSLSocket::checkTransfer(const char* method, WaitTypes wait, int length) const {
+    CTCPSocket::checkTransfer(method, length);
     if (wait != NoWait && wait != WaitSome && wait != WaitAll)
         fail(method, "unimplemented waitType");
-    error = 0;
 }
 
 int COpenSSLSocket::endTransfer(const std::string& method, int kind, int& error) {

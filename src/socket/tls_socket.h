@@ -76,8 +76,8 @@ private:
                                       bool ignoreDate) const;
 
     template <class Call>
-    int transfer(WaitTypes wait, Event event, int& kind, int& error, Call call);
-    void beginTransfer(const char* method, WaitTypes wait, int length, int& error);
+    int transfer(WaitTypes wait, Event event, int length, int& kind, int& error, Call call);
+    void checkTransfer(const char* method, WaitTypes wait, int length) const;
     int endTransfer(const std::string& method, int kind, int& error);
 
     Role m_role;
