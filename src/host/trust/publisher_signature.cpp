@@ -19,43 +19,32 @@ namespace {
 // The file ends with a detached CMS message over all bytes before it, the message's length (8
 // bytes, the most significant first) and the mark.
 constexpr std::string_view mark = "HARLSIG1";
-constexpr off_t tailSize = 8 + mark.size();
-constexpr uint64_t largestMessage = 1 << 20;
+constexpr size_t tailSize = 8 + mark.size(), largestMessage = 1 << 20;
 
 struct Signed {
     off_t contentSize;
     std::string message;
 };
 
-Result<std::string> readAt(int file, off_t from, size_t size) {
-    std::string bytes(size, '\0');
-    if (pread(file, bytes.data(), size, from) != static_cast<ssize_t>(size))
-        return Failure{Error::Unreadable};
-    return bytes;
-}
-
 Result<Signed> takeApart(int file) {
     struct stat status;
     if (fstat(file, &status) != 0 || !S_ISREG(status.st_mode))
         return Failure{Error::Unreadable};
-    const off_t messageEnd = status.st_size - tailSize;
-    if (messageEnd < 0)
-        return Failure{Error::NotSigned};
-    const auto tail = readAt(file, messageEnd, tailSize);
-    if (!tail)
-        return Failure{tail.code()};
-    if (!tail->ends_with(mark))
+    std::string end(std::min<size_t>(status.st_size, largestMessage + tailSize), '\0');
+    const auto size = static_cast<ssize_t>(end.size());
+    if (pread(file, end.data(), end.size(), status.st_size - size) != size)
+        return Failure{Error::Unreadable};
+    if (end.size() < tailSize || !end.ends_with(mark))
         return Failure{Error::NotSigned};
 
-    const uint64_t size =
-        boost::endian::load_big_u64(reinterpret_cast<const unsigned char*>(tail->data()));
-    if (size > std::min<uint64_t>(messageEnd, largestMessage))
+    const std::string tail = end.substr(end.size() - tailSize);
+    end.resize(end.size() - tailSize);
+    const uint64_t messageSize =
+        boost::endian::load_big_u64(reinterpret_cast<const unsigned char*>(tail.data()));
+    if (messageSize > end.size())
         return Failure{Error::ContentChanged};
-    const off_t contentSize = messageEnd - static_cast<off_t>(size);
-    const auto message = readAt(file, contentSize, size);
-    if (!message)
-        return Failure{message.code()};
-    return Signed{contentSize, *message};
+    return Signed{status.st_size - static_cast<off_t>(messageSize + tailSize),
+                  end.substr(end.size() - messageSize)};
 }
 
 // The first bytes of a file, as the library reads them.
