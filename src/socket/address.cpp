@@ -5,15 +5,16 @@
 #include <netinet/in.h>
 
 #include <cerrno>
-#include <charconv>
 #include <cstring>
 #include <memory>
+#include <optional>
 
 #include "config/site_settings.h"
 #include "host/socket_error.h"
 #include "log/log.h"
 #include "platform/environment.h"
 #include "socket/failing_peers.h"
+#include "text/hex.h"
 #include "text/strings.h"
 #include "text/token.h"
 
@@ -23,14 +24,17 @@ namespace net {
 
 namespace {
 
-constexpr size_t ipv4Size = sizeof(in_addr), ipv6Size = sizeof(in6_addr), macSize = 6;
+constexpr size_t ipv4Size = sizeof(in_addr), ipv6Size = sizeof(in6_addr);
 
 // Up to two hexadecimal digits; none are 0.
-bool parseHexByte(std::string_view text, uint8_t& byte) {
-    byte = 0;
-    const char* end = text.data() + text.size();
-    return text.size() <= 2 &&
-           (text.empty() || std::from_chars(text.data(), end, byte, 16).ptr == end);
+std::optional<uint8_t> parseHexByte(std::string_view text) {
+    if (text.empty())
+        return 0;
+    return text.size() <= 2 ? wholeNumber<uint8_t>(text, 16) : std::nullopt;
+}
+
+std::string hexOf(const Bytes& bytes) {
+    return toHex({reinterpret_cast<const char*>(bytes.data()), bytes.size()});
 }
 
 std::string withoutIPv4Port(std::string_view text) {
@@ -80,11 +84,8 @@ AddressKind addressStringToBytes(std::string_view text, Bytes* bytes) {
     Bytes& result = bytes ? *bytes : unused;
 
     if (text.size() == 4) {
-        result.resize(2);
-        if (!parseHexByte(text.substr(0, 2), result[0]))
-            result[0] = 0;
-        if (!parseHexByte(text.substr(2), result[1]))
-            result[1] = 0;
+        result = {parseHexByte(text.substr(0, 2)).value_or(0),
+                  parseHexByte(text.substr(2)).value_or(0)};
         LOGF(SOCK, DBG3, "Found IPv6 subnet [0x%02x%02x]", result[0], result[1]);
         return IPv6Subnet;
     }
@@ -103,11 +104,8 @@ AddressKind addressStringToBytes(std::string_view text, Bytes* bytes) {
 }
 
 std::string addressBytesToString(const Bytes& bytes) {
-    if (bytes.size() == 2) {
-        char text[5];
-        snprintf(text, sizeof text, "%02x%02x", bytes[0], bytes[1]);
-        return text;
-    }
+    if (bytes.size() == 2)
+        return hexOf(bytes);
     if (bytes.size() != ipv4Size && (bytes.size() != ipv6Size || !isIPv6Enabled()))
         return {};
     char text[INET6_ADDRSTRLEN];
@@ -118,13 +116,9 @@ std::string addressBytesToString(const Bytes& bytes) {
 std::string formatMacAddress(const Bytes& bytes) {
     if (bytes.size() != macSize)
         return {};
-    std::string text;
-    for (const uint8_t byte : bytes) {
-        char digits[4];
-        snprintf(digits, sizeof digits, "%02x:", byte);
-        text += digits;
-    }
-    text.pop_back();
+    std::string text = hexOf(bytes);
+    for (size_t at = text.size() - 2; at > 0; at -= 2)
+        text.insert(at, ":");
     return text;
 }
 
@@ -132,10 +126,10 @@ bool parseMacAddress(std::string_view text, Bytes& bytes) {
     bytes.clear();
     text = trim(text);
     while (!text.empty()) {
-        uint8_t byte;
-        if (bytes.size() == macSize || !parseHexByte(popToken(text, ':'), byte))
+        const auto byte = parseHexByte(popToken(text, ':'));
+        if (bytes.size() == macSize || !byte)
             return false;
-        bytes.push_back(byte);
+        bytes.push_back(*byte);
     }
     return true;
 }

@@ -31,6 +31,7 @@ inline bool isAddress(AddressKind kind) {
 // Of 2, 4 or 16 bytes; empty for another count, and for 16 with IPv6 off.
 std::string addressBytesToString(const Bytes& bytes);
 
+constexpr size_t macSize = 6;
 // "00:1a:2b:3c:4d:5e"; empty unless there are six bytes.
 std::string formatMacAddress(const Bytes& bytes);
 // False for a text that is none, or is too long. Fewer than six bytes are fine: count them.

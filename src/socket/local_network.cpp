@@ -13,8 +13,6 @@ namespace net {
 
 namespace {
 
-constexpr size_t macSize = 6;
-
 bool isIPv4(const Bytes& address) {
     return address.size() == 4;
 }
@@ -64,11 +62,6 @@ void addAddress(std::vector<NetworkInterface>& list, const host::Interface& adap
     }
     LOG(SOCK, DBG3) << "Successfully enumerated [" << record.name << ":" << text << "]!";
     list.push_back(std::move(record));
-}
-
-void addAddresses(std::vector<NetworkInterface>& list, const host::Interface& adapter) {
-    for (const auto& [address, prefixLength] : adapter.addresses)
-        addAddress(list, adapter, address, prefixLength);
 }
 
 // Gives the gateway to all addresses of the adapter that have none yet, if it answers.
@@ -125,8 +118,10 @@ std::optional<std::vector<NetworkInterface>> getNetworkInterfaces() {
     std::vector<NetworkInterface> list;
     const auto add = [&](bool withDisconnected) {
         for (const host::Interface& adapter : *adapters) {
-            if (!adapter.loopback && (adapter.up || withDisconnected))
-                addAddresses(list, adapter);
+            if (adapter.loopback || !(adapter.up || withDisconnected))
+                continue;
+            for (const auto& [address, prefixLength] : adapter.addresses)
+                addAddress(list, adapter, address, prefixLength);
         }
     };
     add(false);
@@ -157,25 +152,21 @@ void findGateways(std::vector<NetworkInterface>& interfaces) {
 
 bool LocalAddressCache::contains(const Bytes& address) {
     const std::lock_guard lock(m_mutex);
-    if (m_addresses.empty())
-        read();
+    if (m_addresses.empty()) {
+        const auto interfaces = getNetworkInterfaces();
+        if (!interfaces)
+            LOG(NETSCAN, ERROR) << "Failed to enumerate local IP addresses";
+        for (const auto& each : interfaces.value_or(std::vector<NetworkInterface>())) {
+            if (isIPv4(each.ipAddress))
+                m_addresses.push_back(each.ipAddress);
+        }
+    }
     return std::ranges::find(m_addresses, address) != m_addresses.end();
 }
 
 void LocalAddressCache::refresh() {
     const std::lock_guard lock(m_mutex);
-    read();
-}
-
-void LocalAddressCache::read() {
     m_addresses.clear();
-    const auto interfaces = getNetworkInterfaces();
-    if (!interfaces)
-        LOG(NETSCAN, ERROR) << "Failed to enumerate local IP addresses";
-    for (const NetworkInterface& each : interfaces.value_or(std::vector<NetworkInterface>())) {
-        if (isIPv4(each.ipAddress))
-            m_addresses.push_back(each.ipAddress);
-    }
 }
 
 bool isLocalComputerName(std::string_view name) {

@@ -24,8 +24,6 @@ public:
     void refresh();
 
 private:
-    void read();
-
     std::mutex m_mutex;
     std::vector<Bytes> m_addresses;
 };

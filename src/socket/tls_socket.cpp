@@ -261,7 +261,7 @@ int COpenSSLSocket::verify() {
         m_refusal = "it shows no certificate";
         return X509_V_ERR_APPLICATION_VERIFICATION;
     }
-    if (code == X509_V_OK && isRevoked(SSL_get0_verified_chain(connection), false))
+    if (code == X509_V_OK && isRevoked(SSL_get0_verified_chain(connection)))
         code = X509_V_ERR_CERT_REVOKED;
     if (code == X509_V_OK)
         return code;
@@ -283,13 +283,14 @@ bool COpenSSLSocket::isOnlyDateWrong() const {
         return false;
     const long code = SSL_get_verify_result(m_connection.get());
     if (code == X509_V_OK || isWrongDate(int(code)))
-        return !isRevoked(SSL_get0_verified_chain(m_connection.get()), true);
+        return !isRevoked(SSL_get0_verified_chain(m_connection.get()));
     return askMachine(peer, true).isTrusted();
 }
 
 host::ChainAnswer COpenSSLSocket::askMachine(const Certificate& peer, bool ignoreDate) const {
     host::ChainQuestion question =
-        questionAbout(*peer, SSL_get_peer_cert_chain(m_connection.get()), ignoreDate);
+        questionAbout(*peer, SSL_get_peer_cert_chain(m_connection.get()));
+    question.ignoreDate = ignoreDate;
     if (m_settings.checkPeerIdentity)
         question.hostName = getTargetHost();
     if (m_settings.strictRevocation)
@@ -297,11 +298,12 @@ host::ChainAnswer COpenSSLSocket::askMachine(const Certificate& peer, bool ignor
     return CSSPISSLSocket::verifyCertificate(question, m_settings.trusted);
 }
 
-// The chain leads to somebody whom we trust.
-bool COpenSSLSocket::isRevoked(const STACK_OF(X509) * chain, bool ignoreDate) const {
+// The chain leads to somebody whom we trust, its dates aside.
+bool COpenSSLSocket::isRevoked(const STACK_OF(X509) * chain) const {
     if (!m_settings.strictRevocation || sk_X509_num(chain) < 1)
         return false;
-    host::ChainQuestion question = questionAbout(*sk_X509_value(chain, 0), chain, ignoreDate);
+    host::ChainQuestion question = questionAbout(*sk_X509_value(chain, 0), chain);
+    question.ignoreDate = true;
     question.revocation = host::Revocation::Heeded;
     const X509* const last = sk_X509_value(chain, sk_X509_num(chain) - 1);
     return host::checkChain(question, {host::openssl::encode<X509>(i2d_X509, last)}).code ==
@@ -309,11 +311,10 @@ bool COpenSSLSocket::isRevoked(const STACK_OF(X509) * chain, bool ignoreDate) co
 }
 
 // Others than the server are asked only about what somebody may have revoked.
-host::ChainQuestion COpenSSLSocket::questionAbout(const X509& peer, const STACK_OF(X509) * others,
-                                                  bool ignoreDate) const {
+host::ChainQuestion COpenSSLSocket::questionAbout(const X509& peer,
+                                                  const STACK_OF(X509) * others) const {
     host::ChainQuestion question;
     question.certificate = host::openssl::encode<X509>(i2d_X509, &peer);
-    question.ignoreDate = ignoreDate;
     for (int i = 0; i < sk_X509_num(others); ++i) {
         const X509* const certificate = sk_X509_value(others, i);
         if (X509_cmp(certificate, &peer) != 0)
@@ -492,9 +493,8 @@ CTCPSSLClientSocket::CTCPSSLClientSocket(net::AskProxy askProxy)
 
 void CTCPSSLClientSocket::adoptConnection(CTCPSocket& connected) {
     const SOCKET handle = connected.getHandle();
-    const std::string host = connected.getRemoteHost(), target = connected.getTargetHost();
-    const uint16_t port = connected.getRemotePort(), targetPort = connected.getTargetPort();
-    m_label = " (" + connected.label() + ")";
     connected.releaseHandle();
-    donateConnectedSocketHandle(handle, host, port, target, targetPort);
+    m_label = " (" + connected.label() + ")";
+    donateConnectedSocketHandle(handle, connected.getRemoteHost(), connected.getRemotePort(),
+                                connected.getTargetHost(), connected.getTargetPort());
 }

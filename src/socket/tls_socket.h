@@ -71,9 +71,8 @@ private:
     void handshake();
     int verify();
     host::ChainAnswer askMachine(const host::openssl::Certificate& peer, bool ignoreDate) const;
-    bool isRevoked(const STACK_OF(X509) * chain, bool ignoreDate) const;
-    host::ChainQuestion questionAbout(const X509& peer, const STACK_OF(X509) * others,
-                                      bool ignoreDate) const;
+    bool isRevoked(const STACK_OF(X509) * chain) const;
+    host::ChainQuestion questionAbout(const X509& peer, const STACK_OF(X509) * others) const;
 
     template <class Call>
     int transfer(WaitTypes wait, Event event, int length, int& kind, int& error, Call call);

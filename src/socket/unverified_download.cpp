@@ -30,6 +30,7 @@ std::string askServer(const std::string& address) {
 }
 
 std::string download(const std::string& address, const AskProxy& proxy, const host::Wait& wait) {
+    AThread::setCurrentName("download");
     const SocketWatch watch(wait);
     const auto attempt = [&](const auto& ask, const char* way) -> std::string {
         try {

@@ -9,8 +9,6 @@ namespace net {
 
 namespace {
 
-constexpr size_t macSize = 6;
-
 // Whether it was sent.
 bool broadcast(const std::string& packet, const NetworkInterface& interface) {
     constexpr uint16_t port = 7;
