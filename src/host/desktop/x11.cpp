@@ -125,6 +125,13 @@ void* Server::waitForReply(unsigned request, ErrorCode* error) {
     return reply;
 }
 
+// An answer to anything means that it has.
+ErrorCode Server::settle() {
+    ErrorCode error;
+    reply<xcb_get_input_focus_reply_t>(xcb_get_input_focus(connection()), &error);
+    return error;
+}
+
 // Some come though nobody has asked for them.
 void Server::takeEvents() {
     while (const Owned<xcb_generic_event_t> event{xcb_poll_for_queued_event(connection())}) {

@@ -62,6 +62,8 @@ public:
         return Owned<Reply>(static_cast<Reply*>(waitForReply(request.sequence, error)));
     }
 
+    // Returns when the server has seen all that it was asked for, or why it hasn't.
+    ErrorCode settle();
     // Returns when events have come, the server has gone, or time is up.
     void waitForEvents(std::chrono::milliseconds limit);
 
