@@ -20,31 +20,15 @@ namespace {
 
 using namespace std::chrono_literals;
 
-// Memory that the server can write into. It goes with the last process that holds it.
-class SharedMemory {
-public:
-    explicit SharedMemory(size_t size) : m_size(size) {
-        m_file = Descriptor(memfd_create("frame", MFD_CLOEXEC));
-        if (!m_file || ftruncate(m_file.get(), off_t(size)) != 0)
-            return;
-        void* const memory = mmap(nullptr, size, PROT_READ, MAP_SHARED, m_file.get(), 0);
-        m_bytes = memory == MAP_FAILED ? nullptr : static_cast<const uint8_t*>(memory);
-    }
-    ~SharedMemory() {
-        if (m_bytes)
-            munmap(const_cast<uint8_t*>(m_bytes), m_size);
-    }
-    SharedMemory(const SharedMemory&) = delete;
-    SharedMemory& operator=(const SharedMemory&) = delete;
-
-    const uint8_t* bytes() const { return m_bytes; }  // null: there is none
-    Descriptor takeFile() { return std::move(m_file); }
-
-private:
-    const size_t m_size;
-    Descriptor m_file;
-    const uint8_t* m_bytes = nullptr;
-};
+// Gives a new file its size, and shows what others write into it. Null: out of memory.
+std::shared_ptr<const uint8_t> mapFile(int file, size_t size) {
+    if (ftruncate(file, off_t(size)) != 0)
+        return nullptr;
+    void* const memory = mmap(nullptr, size, PROT_READ, MAP_SHARED, file, 0);
+    if (memory == MAP_FAILED)
+        return nullptr;
+    return {static_cast<const uint8_t*>(memory), [=](auto) { munmap(memory, size); }};
+}
 
 // Keeps a picture of the display and copies into it what the server says has changed. What others
 // do to the displays ends it, as the server's death does.
@@ -78,7 +62,7 @@ private:
     int m_damageEvent = 0;
     int m_screenEvent = 0;
     std::optional<x11::PixelLayout> m_layout;
-    std::optional<SharedMemory> m_memory;
+    std::shared_ptr<const uint8_t> m_memory;  // that the server writes into
     xcb_shm_seg_t m_segment = XCB_NONE;
     xcb_damage_damage_t m_damage = XCB_NONE;
     xcb_xfixes_region_t m_damaged = XCB_NONE;
@@ -112,14 +96,15 @@ ErrorCode XDuplicatedOutput::open() {
     m_layout.emplace(m_server);
     if (!m_layout->hasWholeBytes() || !m_layout->hasColours())
         return Error::Failed;
-    m_memory.emplace(m_layout->stride(m_area.width) * size_t(m_area.height));
-    if (!m_memory->bytes())
+    Descriptor file(memfd_create("frame", MFD_CLOEXEC));
+    m_memory = mapFile(file.get(), m_layout->stride(m_area.width) * size_t(m_area.height));
+    if (!m_memory)
         return Error::OutOfMemory;
 
     m_segment = xcb_generate_id(connection);
     m_damage = xcb_generate_id(connection);
     m_damaged = xcb_generate_id(connection);
-    xcb_shm_attach_fd(connection, m_segment, m_memory->takeFile().release(), false);
+    xcb_shm_attach_fd(connection, m_segment, file.release(), false);
     xcb_xfixes_create_region(connection, m_damaged, 0, nullptr);
     xcb_randr_select_input(connection, m_server.root(), XCB_RANDR_NOTIFY_MASK_SCREEN_CHANGE);
     xcb_damage_create(connection, m_damage, m_server.root(), XCB_DAMAGE_REPORT_LEVEL_NON_EMPTY);
@@ -184,7 +169,7 @@ void XDuplicatedOutput::copy(const Rect& part) {
     const Rect place{part.x - m_area.x, part.y - m_area.y, part.width, part.height};
     const size_t stride = m_layout->stride(part.width);
     x11::RowConverter converted(*m_layout, part.width);
-    const uint8_t* from = m_memory->bytes();
+    const uint8_t* from = m_memory.get();
     uint8_t* to = m_picture->bytes.data() + place.y * m_picture->stride() + place.x * 4;
     for (int row = 0; row < place.height; ++row, from += stride, to += m_picture->stride())
         std::memcpy(to, converted(from), size_t(place.width) * 4);
@@ -209,7 +194,7 @@ bool XDuplicatedOutput::followPointer() {
     return hasChanged;
 }
 
-class XDuplication : public Duplication {
+class ScreenDuplication : public Duplication {
 public:
     // The server has turned their pictures already.
     Result<std::vector<DisplayOutput>> outputs() override {
@@ -222,6 +207,11 @@ public:
     Result<std::shared_ptr<GraphicsDevice>> device(int) override { return m_device; }
     Result<std::unique_ptr<DuplicatedOutput>> duplicate(const DisplayOutput& output,
                                                         GraphicsDevice&) override {
+        if (getenv("WAYLAND_DISPLAY")) {
+            auto onWayland = duplicateOnWayland(output);
+            if (!onWayland || *onWayland)
+                return onWayland;
+        }
         auto duplicated = std::make_unique<XDuplicatedOutput>(output.area);
         if (const ErrorCode error = duplicated->open())
             return Failure{error};
@@ -235,8 +225,7 @@ private:
 }  // namespace
 
 std::shared_ptr<Duplication> makeDuplication() {
-    const auto x = std::make_shared<XDuplication>();
-    return getenv("WAYLAND_DISPLAY") ? makeWaylandDuplication(x) : x;
+    return std::make_shared<ScreenDuplication>();
 }
 
 }  // namespace host

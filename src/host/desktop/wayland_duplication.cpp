@@ -96,39 +96,22 @@ void GnomeOutput::take(const VideoStream::Picture& shown) {
     }
 }
 
-class WaylandDuplication : public Duplication {
-public:
-    explicit WaylandDuplication(std::shared_ptr<Duplication> x) : m_x(std::move(x)) {}
-
-    Result<std::vector<DisplayOutput>> outputs() override { return m_x->outputs(); }
-    Result<std::shared_ptr<GraphicsDevice>> device(int adapter) override {
-        return m_x->device(adapter);
-    }
-    Result<std::unique_ptr<DuplicatedOutput>> duplicate(const DisplayOutput& output,
-                                                        GraphicsDevice& device) override {
-        SessionBus bus;
-        const auto monitors = gnomeMonitors(bus);
-        // It only makes single pictures, which the screen has.
-        if (monitors.empty() && canCopyKde(bus))
-            return Failure{Error::NotFound};
-        const auto monitor = std::ranges::find_if(
-            monitors, [&](const auto& each) { return each.display.name == output.name; });
-        if (monitor == monitors.end() || !VideoStream::isAvailable())
-            return m_x->duplicate(output, device);
-        auto duplicated = std::make_unique<GnomeOutput>(monitor->connector, output.area);
-        if (const ErrorCode error = duplicated->open())
-            return Failure{error};
-        return std::unique_ptr<DuplicatedOutput>(std::move(duplicated));
-    }
-
-private:
-    const std::shared_ptr<Duplication> m_x;
-};
-
 }  // namespace
 
-std::shared_ptr<Duplication> makeWaylandDuplication(std::shared_ptr<Duplication> x) {
-    return std::make_shared<WaylandDuplication>(std::move(x));
+Result<std::unique_ptr<DuplicatedOutput>> duplicateOnWayland(const DisplayOutput& output) {
+    SessionBus bus;
+    const auto monitors = gnomeMonitors(bus);
+    // It only makes single pictures, which the screen has.
+    if (monitors.empty() && canCopyKde(bus))
+        return Failure{Error::NotFound};
+    const auto monitor = std::ranges::find_if(
+        monitors, [&](const auto& each) { return each.display.name == output.name; });
+    if (monitor == monitors.end() || !VideoStream::isAvailable())
+        return std::unique_ptr<DuplicatedOutput>();
+    auto duplicated = std::make_unique<GnomeOutput>(monitor->connector, output.area);
+    if (const ErrorCode error = duplicated->open())
+        return Failure{error};
+    return std::unique_ptr<DuplicatedOutput>(std::move(duplicated));
 }
 
 }  // namespace host

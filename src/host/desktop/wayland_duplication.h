@@ -6,7 +6,8 @@
 
 namespace host {
 
-// That of a desktop on Wayland which hands out its screen, as makeWaylandScreen() has it.
-std::shared_ptr<Duplication> makeWaylandDuplication(std::shared_ptr<Duplication> x);
+// The frames of a display on Wayland. Null: the desktop hands out none, so there are only those of
+// its server for X.
+Result<std::unique_ptr<DuplicatedOutput>> duplicateOnWayland(const DisplayOutput& output);
 
 }  // namespace host
