@@ -1,7 +1,6 @@
 #include "host/desktop/session_bus.h"
 
 #include <optional>
-#include <string>
 
 namespace host {
 
@@ -81,6 +80,14 @@ json property(const json& dictionary, std::string_view name) {
             return entry.at(1);
     }
     return nullptr;
+}
+
+Result<std::string> textOf(const Result<json>& answer) {
+    if (!answer)
+        return Failure{answer.code()};
+    if (answer->empty() || !answer->front().is_string())
+        return Failure{Error::BadData};
+    return answer->front().get<std::string>();
 }
 
 SessionBus::SessionBus() : m_bus(nullptr, sd_bus_close_unref) {

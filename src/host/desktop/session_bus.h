@@ -4,6 +4,7 @@
 
 #include <memory>
 #include <nlohmann/json.hpp>
+#include <string>
 #include <string_view>
 #include <utility>
 
@@ -15,6 +16,8 @@ namespace host {
 nlohmann::json readValues(sd_bus_message* message);
 // What a dictionary has for the name, or null.
 nlohmann::json property(const nlohmann::json& dictionary, std::string_view name);
+// Of an answer that is one text, such as the path of an object.
+Result<std::string> textOf(const Result<nlohmann::json>& answer);
 
 // The way to the services that the user's desktop offers to his programs. One thread at a time may
 // use it, and a service that doesn't answer fails after five seconds.
