@@ -152,11 +152,9 @@ void XDuplicatedOutput::copyChanges() {
         count = 1;
     }
     std::for_each_n(parts, count, [this](const xcb_rectangle_t& part) {
-        const int x = std::max<int>(part.x, m_area.x), y = std::max<int>(part.y, m_area.y);
-        const int right = std::min(part.x + part.width, m_area.x + m_area.width);
-        const int bottom = std::min(part.y + part.height, m_area.y + m_area.height);
-        if (x < right && y < bottom)
-            copy({x, y, right - x, bottom - y});
+        const Rect shown = m_area.intersect({part.x, part.y, part.width, part.height});
+        if (!shown.isEmpty())
+            copy(shown);
     });
 }
 

@@ -52,6 +52,12 @@ thread_local std::string desktopOfThread = "Default";
 
 }  // namespace
 
+Rect Rect::intersect(const Rect& other) const {
+    const int left = std::max(x, other.x), top = std::max(y, other.y);
+    return {left, top, std::min(x + width, other.x + other.width) - left,
+            std::min(y + height, other.y + other.height) - top};
+}
+
 Screen& screen() {
     static auto& real =
         *(getenv("WAYLAND_DISPLAY") ? makeWaylandScreen(makeXScreen()) : makeXScreen()).release();

@@ -22,6 +22,9 @@ struct Rect {
     int width = 0;
     int height = 0;
 
+    bool isEmpty() const { return width <= 0 || height <= 0; }
+    Rect intersect(const Rect& other) const;  // what both cover, maybe nothing
+
     bool operator==(const Rect&) const = default;
 };
 

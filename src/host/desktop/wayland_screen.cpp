@@ -1,6 +1,5 @@
 #include "host/desktop/wayland_screen.h"
 
-#include <algorithm>
 #include <cstring>
 #include <map>
 #include <mutex>
@@ -19,12 +18,6 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr auto patience = 1s;
-
-Rect intersection(const Rect& one, const Rect& other) {
-    const int x = std::max(one.x, other.x), y = std::max(one.y, other.y);
-    return {x, y, std::min(one.x + one.width, other.x + other.width) - x,
-            std::min(one.y + one.height, other.y + other.height) - y};
-}
 
 // Lays what a display shows of the part into the picture of a larger one. Its pixels may be smaller
 // than those that the desktop counts in.
@@ -129,7 +122,7 @@ ErrorCode WaylandScreen::look(const GnomeMonitor& monitor, const GnomeCast::View
 
 ErrorCode WaylandScreen::grab(const Rect& from, const Pixels& to, bool smooth) {
     const std::lock_guard lock(m_mutex);
-    if (from.width <= 0 || from.height <= 0)
+    if (from.isEmpty())
         return Error::BadParameter;
     const auto all = recordable();
     if (all.empty()) {
@@ -152,8 +145,8 @@ Result<Picture> WaylandScreen::copyGnome(const std::vector<GnomeMonitor>& monito
     Picture whole{from.width, from.height,
                   std::vector<uint32_t>(size_t(from.width) * size_t(from.height))};
     for (const GnomeMonitor& monitor : monitors) {
-        const Rect part = intersection(from, monitor.display.area);
-        if (part.width <= 0 || part.height <= 0)
+        const Rect part = from.intersect(monitor.display.area);
+        if (part.isEmpty())
             continue;
         const ErrorCode error = look(monitor, [&](const auto& picture, const auto&) {
             copy(picture, monitor.display.area, part, from, whole);

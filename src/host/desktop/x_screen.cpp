@@ -118,7 +118,7 @@ private:
                                xcb_atom_t type = XCB_ATOM_ANY);
     uint32_t number(xcb_window_t window, const char* name, uint32_t fallback);
     std::string text(xcb_window_t window, const char* name);
-    std::vector<Display> monitors(int width, int height);
+    std::vector<Display> monitors(const Rect& picture);
     int dpi();
     // The topmost first, as the window manager has them.
     std::vector<xcb_window_t> topLevelWindows();
@@ -139,9 +139,10 @@ std::vector<Display> XScreen::displays() {
         xcb_get_geometry(m_server.connection(), m_server.root()));
     if (!root)
         return {};
-    std::vector<Display> displays = monitors(root->width, root->height);
+    const Rect picture{0, 0, root->width, root->height};
+    std::vector<Display> displays = monitors(picture);
     if (displays.empty())
-        displays.push_back({.area = {0, 0, root->width, root->height}, .primary = true});
+        displays.push_back({.area = picture, .primary = true});
     if (std::ranges::none_of(displays, &Display::primary))
         displays.front().primary = true;
     const int allDpi = dpi();
@@ -152,9 +153,9 @@ std::vector<Display> XScreen::displays() {
     return displays;
 }
 
-// They may reach beyond the picture, of which this is the size. The server has the primary one
-// first; their names put them into an order that lasts.
-std::vector<Display> XScreen::monitors(int width, int height) {
+// They may reach beyond the picture. The server has the primary one first; their names put them into
+// an order that lasts.
+std::vector<Display> XScreen::monitors(const Rect& picture) {
     if (!m_server.extension(xcb_randr_id))
         return {};
     const auto reply = m_server.reply<xcb_randr_get_monitors_reply_t>(
@@ -169,9 +170,8 @@ std::vector<Display> XScreen::monitors(int width, int height) {
         if (!x11::holds(*reply, size += sizeof info) ||
             !x11::holds(*reply, size += info.nOutput * sizeof(xcb_randr_output_t)))
             break;
-        const Rect area{info.x, info.y, std::min<int>(info.width, width - info.x),
-                        std::min<int>(info.height, height - info.y)};
-        if (area.width > 0 && area.height > 0)
+        const Rect area = Rect{info.x, info.y, info.width, info.height}.intersect(picture);
+        if (!area.isEmpty())
             monitors[info.name] = {
                 .area = area, .monitors = info.nOutput, .primary = bool(info.primary)};
     }
@@ -203,7 +203,7 @@ ErrorCode XScreen::grab(const Rect& from, const Pixels& to, bool smooth) {
     const std::lock_guard lock(m_mutex);
     if (const auto forced = forcedFailure("screen.grab"))
         return *forced;
-    if (from.width <= 0 || from.height <= 0)
+    if (from.isEmpty())
         return Error::BadParameter;
     if (!m_server.open())
         return Error::BadHandle;
