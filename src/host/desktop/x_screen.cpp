@@ -153,8 +153,8 @@ std::vector<Display> XScreen::displays() {
     return displays;
 }
 
-// They may reach beyond the picture. The server has the primary one first; their names put them into
-// an order that lasts.
+// They may reach beyond the picture. The server has the primary one first; their names put them
+// into an order that lasts.
 std::vector<Display> XScreen::monitors(const Rect& picture) {
     if (!m_server.extension(xcb_randr_id))
         return {};
