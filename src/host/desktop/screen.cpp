@@ -58,9 +58,18 @@ Rect Rect::intersect(const Rect& other) const {
             std::min(y + height, other.y + other.height) - top};
 }
 
+uint32_t plainColour(uint32_t multiplied) {
+    const uint32_t alpha = multiplied >> 24;
+    const auto plain = [&](int shift) {
+        const uint32_t channel = multiplied >> shift & 0xFF;
+        return alpha ? std::min((channel * 255 + alpha / 2) / alpha, 255U) << shift : 0;
+    };
+    return alpha << 24 | plain(16) | plain(8) | plain(0);
+}
+
 Screen& screen() {
     static auto& real =
-        *(getenv("WAYLAND_DISPLAY") ? makeWaylandScreen(makeXScreen()) : makeXScreen()).release();
+        *(getenv("WAYLAND_DISPLAY") ? makeWaylandScreen() : makeXScreen()).release();
     return otherScreen() ? *otherScreen() : real;
 }
 

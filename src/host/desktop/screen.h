@@ -58,6 +58,9 @@ struct Picture {
     std::vector<uint32_t> pixels = {};  // 0xAARRGGBB, colours not premultiplied
 };
 
+// That of a picture whose colours are multiplied with alpha, as those of cursors mostly are.
+uint32_t plainColour(uint32_t multiplied);
+
 struct Cursor {
     uint64_t id = 0;  // of this picture; each frame of an animated cursor has one of its own
     int frames = 1;

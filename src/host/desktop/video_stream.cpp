@@ -15,7 +15,10 @@ namespace host {
 namespace {
 
 struct PipeWire : Library {
-    PipeWire() : Library({"libpipewire-0.3.so.0"}) {}
+    PipeWire() : Library({"libpipewire-0.3.so.0"}) {
+        if (isWhole())
+            pw_init(nullptr, nullptr);
+    }
     FROM_LIBRARY(pw_init);
     FROM_LIBRARY(pw_loop_new);
     FROM_LIBRARY(pw_loop_destroy);
@@ -60,14 +63,11 @@ bool VideoStream::isAvailable() {
 std::unique_ptr<VideoStream> VideoStream::open(uint32_t node) {
     if (!isAvailable())
         return nullptr;
-    static std::once_flag isReady;
-    std::call_once(isReady, [] { pipewire().pw_init(nullptr, nullptr); });
-    std::unique_ptr<VideoStream> stream(new VideoStream(std::make_unique<Connection>()));
+    std::unique_ptr<VideoStream> stream(new VideoStream);
     return stream->connect(node) ? std::move(stream) : nullptr;
 }
 
-VideoStream::VideoStream(std::unique_ptr<Connection> connection)
-    : m_connection(std::move(connection)) {}
+VideoStream::VideoStream() : m_connection(std::make_unique<Connection>()) {}
 
 VideoStream::~VideoStream() = default;
 
@@ -125,9 +125,8 @@ bool VideoStream::connect(uint32_t node) {
     // Never another source in its place, which might be the user's camera.
     const auto flags = pw_stream_flags(PW_STREAM_FLAG_AUTOCONNECT | PW_STREAM_FLAG_MAP_BUFFERS |
                                        PW_STREAM_FLAG_DONT_RECONNECT);
-    if (library.pw_stream_connect(stream.get(), PW_DIRECTION_INPUT, node, flags, &parameter, 1) < 0)
-        return false;
-    return true;
+    return library.pw_stream_connect(stream.get(), PW_DIRECTION_INPUT, node, flags, &parameter,
+                                     1) >= 0;
 }
 
 bool VideoStream::run(std::chrono::milliseconds limit) {
@@ -250,12 +249,10 @@ void VideoStream::readPointer(const spa_buffer& buffer, Pointer& pointer) {
     for (uint64_t y = 0; y < height; ++y) {
         const uint8_t* pixel = bytes + pixelsAt + y * uint64_t(bitmap.stride);
         for (uint64_t x = 0; x < width; ++x, pixel += 4) {
-            const uint32_t alpha = pixel[3];
-            const auto plain = [&](int channel) {
-                return alpha ? std::min((pixel[channel] * 255 + alpha / 2) / alpha, 255U) : 0;
-            };
-            cursor.picture.pixels.push_back(alpha << 24 | plain(isBlueFirst ? 2 : 0) << 16 |
-                                            plain(1) << 8 | plain(isBlueFirst ? 0 : 2));
+            const uint32_t red = pixel[isBlueFirst ? 2 : 0], blue = pixel[isBlueFirst ? 0 : 2];
+            const uint32_t green = pixel[1], alpha = pixel[3];
+            cursor.picture.pixels.push_back(
+                plainColour(alpha << 24 | red << 16 | green << 8 | blue));
         }
     }
 }

@@ -60,7 +60,7 @@ public:
 private:
     struct Connection;
 
-    explicit VideoStream(std::unique_ptr<Connection> connection);
+    VideoStream();
     bool connect(uint32_t node);
     void onFormat(const spa_pod* format);
     void onBuffers();

@@ -10,6 +10,7 @@
 #include "host/desktop/gnome_monitors.h"
 #include "host/desktop/kde_screen.h"
 #include "host/desktop/row_scaler.h"
+#include "host/desktop/x_screen.h"
 
 namespace host {
 
@@ -39,8 +40,6 @@ void copy(const VideoStream::Picture& shown, const Rect& display, const Rect& pa
 
 class WaylandScreen : public Screen {
 public:
-    explicit WaylandScreen(std::unique_ptr<Screen> x) : m_x(std::move(x)) {}
-
     std::vector<Display> displays() override;
     std::pair<int, ErrorCode> probe() override;
     ErrorCode grab(const Rect& from, const Pixels& to, bool smooth) override;
@@ -72,7 +71,7 @@ private:
     ErrorCode look(const GnomeMonitor& monitor, const GnomeCast::Viewer& viewer);
     Result<VideoStream::Pointer> findPointer(const std::vector<GnomeMonitor>& monitors);
 
-    const std::unique_ptr<Screen> m_x;
+    const std::unique_ptr<Screen> m_x = makeXScreen();
     std::mutex m_mutex;
     std::optional<SessionBus> m_bus;
     std::vector<GnomeMonitor> m_monitors;
@@ -205,8 +204,8 @@ Result<std::pair<int, int>> WaylandScreen::pointer() {
 
 }  // namespace
 
-std::unique_ptr<Screen> makeWaylandScreen(std::unique_ptr<Screen> x) {
-    return std::make_unique<WaylandScreen>(std::move(x));
+std::unique_ptr<Screen> makeWaylandScreen() {
+    return std::make_unique<WaylandScreen>();
 }
 
 }  // namespace host

@@ -8,6 +8,6 @@ namespace host {
 
 // That of a desktop on Wayland, as far as it hands it out, which GNOME and KDE do. Its programs for
 // X have a server of their own there: that still knows their windows, and is black otherwise.
-std::unique_ptr<Screen> makeWaylandScreen(std::unique_ptr<Screen> x);
+std::unique_ptr<Screen> makeWaylandScreen();
 
 }  // namespace host

@@ -11,7 +11,6 @@
 #include "host/desktop/test_x_server.h"
 #include "host/desktop/testing.h"
 #include "host/desktop/wayland_screen.h"
-#include "host/desktop/x_screen.h"
 #include "host/files.h"
 #include "host/process.h"
 #include "host/testing.h"
@@ -203,7 +202,7 @@ TEST(WaylandDesktop, ShowsItselfToWhomItLikes) {
     };
     {
         WaylandDesktop desktop(gnome);
-        screen = host::makeWaylandScreen(host::makeXScreen());
+        screen = host::makeWaylandScreen();
         EXPECT_EQ(screen->displays().size(), 2);
         EXPECT_EQ(screen->probe().first, 0);
         desktop.narrow(800);
@@ -248,7 +247,7 @@ TEST(SessionBus, ReadsOnlyWhatMakesSense) {
 // Qt would end the process.
 TEST(WaylandDesktop, IsNoPlaceForWindowsWithoutItsServerForX) {
     const WaylandDesktop desktop(gnome);
-    EXPECT_EQ(host::makeWaylandScreen(host::makeXScreen())->probe().first, 1);
+    EXPECT_EQ(host::makeWaylandScreen()->probe().first, 1);
 }
 
 }  // namespace

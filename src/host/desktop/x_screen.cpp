@@ -269,15 +269,8 @@ Result<Cursor> XScreen::cursor(int) {
     cursor.hotY = image->yhot;
     cursor.picture = {image->width, image->height, {}};
     const uint32_t* const pixels = xcb_xfixes_get_cursor_image_cursor_image(image.get());
-    cursor.picture.pixels.assign(pixels, pixels + size_t(image->width) * image->height);
-    for (uint32_t& pixel : cursor.picture.pixels) {
-        const uint32_t alpha = pixel >> 24;
-        const auto plain = [&](int shift) {
-            const uint32_t channel = pixel >> shift & 0xFF;
-            return alpha ? std::min((channel * 255 + alpha / 2) / alpha, 255U) << shift : 0;
-        };
-        pixel = alpha << 24 | plain(16) | plain(8) | plain(0);
-    }
+    std::transform(pixels, pixels + size_t(image->width) * image->height,
+                   std::back_inserter(cursor.picture.pixels), plainColour);
     return cursor;
 }
 
