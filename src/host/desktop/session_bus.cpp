@@ -105,6 +105,16 @@ bool SessionBus::takeSignals() {
     return taken == 0;
 }
 
+void SessionBus::watch(const Object& object, const char* signal, bool& hasCome) {
+    const auto note = [](sd_bus_message*, void* noted, sd_bus_error*) {
+        *static_cast<bool*>(noted) = true;
+        return 0;
+    };
+    if (m_bus)
+        sd_bus_match_signal(get(), nullptr, nullptr, object.path, object.interface, signal, note,
+                            &hasCome);
+}
+
 Result<json> SessionBus::take(sd_bus_message* answer, sd_bus_error& error) {
     const std::unique_ptr<sd_bus_message, decltype(&sd_bus_message_unref)> owner(
         answer, sd_bus_message_unref);

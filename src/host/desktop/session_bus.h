@@ -34,6 +34,8 @@ public:
     sd_bus* get() const { return m_bus.get(); }
     // Hands the signals that have come to whoever waits for them. False: the bus is gone.
     bool takeSignals();
+    // Sets this when the signal comes from now on, as soon as it is taken.
+    void watch(const Object& object, const char* signal, bool& hasCome);
 
     // The answer's values in order. The arguments are those of sd_bus_call_method(). NotFound:
     // there is no such service; NotAllowed: it refuses.
