@@ -18,18 +18,6 @@ using net::HostPortPair;
 
 namespace {
 
-// What was detected earlier doesn't count.
-std::vector<ProxyCandidate> provenRoutes(const std::vector<HostPortPair>& destinations,
-                                         const ProxyConfigDB& store) {
-    std::vector<ProxyCandidate> routes;
-    const std::vector<net::ProxyServer> proxies = store.provenProxies();
-    for (const HostPortPair& destination : destinations) {
-        for (const net::ProxyServer& proxy : proxies)
-            routes.push_back({proxy, destination, {}, store.known()->trustIn(proxy)});
-    }
-    return routes;
-}
-
 std::optional<ManualProxyInfo> firstOf(const std::vector<ProxyConfigEntry>& entries) {
     if (entries.empty())
         return {};
@@ -173,7 +161,7 @@ RouteResults CConnectionFactory::connectPrivate(const Hosts& hosts,
     const std::vector<HostPortPair> destinations = destinationsOf(hosts);
     const bool isPing = request.purpose == ApplianceConnectJob::Ping;
     ProxyConfigDB store = proxies();
-    GatheredRoutes gathered{.routes = isPing ? provenRoutes(destinations, store)
+    GatheredRoutes gathered{.routes = isPing ? store.provenRoutes(destinations)
                                              : store.buildCandidates(destinations)};
     if (isPing)
         GetProxyConfig(destinations, gathered);
@@ -252,7 +240,7 @@ RouteResults CConnectionFactory::proxyDetectPrivate(const Hosts& hosts, const ho
 bool CConnectionFactory::findPrescribedWay(const Hosts& hosts) {
     const std::vector<HostPortPair> destinations = destinationsOf(hosts);
     ProxyConfigDB store = proxies();
-    GatheredRoutes gathered{.routes = provenRoutes(destinations, store)};
+    GatheredRoutes gathered{.routes = store.provenRoutes(destinations)};
     GetMachineProxyConfig(destinations, gathered);
     std::erase_if(gathered.routes, [](const ProxyCandidate& route) { return !route.isTrusted(); });
     const auto found = tryRoutes(gathered, destinations, {ApplianceConnectJob::Ping}, store, {5s});
@@ -305,13 +293,4 @@ bool CConnectionFactory::judgeConnection(const std::string& host, const std::str
         }
     }
     return isAnotherNext;
-}
-
-std::vector<HostPortPair> CConnectionFactory::destinationsOf(const Hosts& hosts) {
-    std::vector<HostPortPair> destinations;
-    for (const std::string& host : hosts) {
-        if (auto destination = net::parseHostPortPair(host))
-            destinations.push_back(std::move(*destination));
-    }
-    return destinations;
 }

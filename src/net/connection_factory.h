@@ -99,9 +99,6 @@ public:
     std::optional<ManualProxyInfo> getLastGoodProxy(const net::HostPortPair& destination);
 
 private:
-    // Those that can be read.
-    static std::vector<net::HostPortPair> destinationsOf(const Hosts& hosts);
-
     // Connects, and looks for proxies before the first time, when it fails where they may be others
     // by now, in a new network when the known ones are another's or the last search was in vain,
     // and once a day while the one in use isn't trusted.

@@ -55,6 +55,15 @@ bool isSameProxy(const ProxyServer& a, const ProxyServer& b) {
 
 }  // namespace
 
+std::vector<HostPortPair> destinationsOf(const std::vector<std::string>& hosts) {
+    std::vector<HostPortPair> destinations;
+    for (const std::string& host : hosts) {
+        if (auto destination = net::parseHostPortPair(host))
+            destinations.push_back(std::move(*destination));
+    }
+    return destinations;
+}
+
 ProxyConfigDB::ProxyConfigDB(AConfigDB& store, char protectionLevel,
                              std::shared_ptr<net::KnownProxies> known)
     : m_store(store), m_protectionLevel(protectionLevel), m_known(std::move(known)) {
@@ -163,28 +172,24 @@ std::vector<ProxyCandidate> ProxyConfigDB::buildCandidates(
     return routes;
 }
 
-std::vector<ProxyServer> ProxyConfigDB::provenProxies() const {
+std::vector<ProxyCandidate> ProxyConfigDB::provenRoutes(
+    const std::vector<HostPortPair>& destinations) const {
     std::vector<ProxyServer> proxies;
     const auto add = [&](const HostPortPair& destination, EntryKind kind) {
-        for (const ProxyConfigEntry& entry : Get(destination, kind)) {
-            if (std::ranges::count(proxies, entry.proxy) == 0)
-                proxies.push_back(entry.proxy);
-        }
+        for (const ProxyConfigEntry& entry : Get(destination, kind))
+            proxies.push_back(entry.proxy);
     };
     add({}, GlobalManual);
     add({}, Detected);
-    for (const HostPortPair& destination : destinations())
+    for (const HostPortPair& destination : destinationsOf(m_store.listSections()))
         add(destination, LastGood);
-    return proxies;
-}
 
-std::vector<HostPortPair> ProxyConfigDB::destinations() const {
-    std::vector<HostPortPair> destinations;
-    for (const std::string& section : m_store.listSections()) {
-        if (auto destination = net::parseHostPortPair(section))
-            destinations.push_back(std::move(*destination));
+    std::vector<ProxyCandidate> routes;
+    for (const HostPortPair& destination : destinations) {
+        for (const ProxyServer& proxy : proxies)
+            routes.push_back({proxy, destination, {}, m_known->trustIn(proxy)});
     }
-    return destinations;
+    return routes;
 }
 
 void ProxyConfigDB::copyEntriesFrom(AConfigDB& other, const std::vector<HostPortPair>& destinations,
@@ -249,7 +254,7 @@ std::optional<ProxyConfigEntry> ProxyConfigDB::read(const std::string& section) 
 // Earlier versions keep passwords only in the entries, in each its own. The one that worked last is
 // the best; the one that somebody has entered may be newer.
 void ProxyConfigDB::inheritCredentials(const ProxyServer& proxy) const try {
-    std::vector<HostPortPair> all = destinations();
+    std::vector<HostPortPair> all = destinationsOf(m_store.listSections());
     all.emplace_back();  // for the one that is for all
     for (const EntryKind kind : {Detected, HostManual, GlobalManual, LastGood}) {
         for (const HostPortPair& destination : all) {
