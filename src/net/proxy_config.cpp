@@ -15,6 +15,13 @@ std::vector<std::string> splitNonEmpty(std::string_view text, std::string_view d
     return parts;
 }
 
+// What somebody has entered. If it is anything, the log hears of it.
+const std::string& logged(const char* what, const std::string& text) {
+    if (!text.empty())
+        LOG(SOCK_PROXY, DBG1) << what << withoutUser(text);
+    return text;
+}
+
 }  // namespace
 
 ProxyServer* SchemeProxies::slotFor(std::string_view scheme) {
@@ -58,26 +65,17 @@ ProxyConfig userProxies() {
         LOG(SOCK_PROXY, DBG1) << "WinHTTP proxy configured for auto detection";
         config.autoDetect = true;
         if (const auto url = detectPacUrl()) {
-            config.pacUrl = *url;
+            config.pacUrl = logged("WinHTTP autodeteted PAC URL ", *url);
             config.trustInScript = Trust::Here;
-            LOG(SOCK_PROXY, DBG1) << "WinHTTP autodeteted PAC URL " << withoutUser(*url);
         } else {
             LOG(SOCK_PROXY, ERROR) << "WinHTTP failed to autodetect PAC URL (" << url.code() << ")";
         }
     }
-    if (!settings->proxy.empty()) {
-        LOG(SOCK_PROXY, DBG1) << "WinHTTP explicit proxy configured: "
-                              << withoutUser(settings->proxy);
-        config.proxies = SchemeProxies::parse(settings->proxy);
-    }
-    if (!settings->bypass.empty()) {
-        config.bypassList = settings->bypass;
-        LOG(SOCK_PROXY, DBG1) << "WinHTTP proxy bypass list detected: " << settings->bypass;
-    }
+    config.proxies =
+        SchemeProxies::parse(logged("WinHTTP explicit proxy configured: ", settings->proxy));
+    config.bypassList = logged("WinHTTP proxy bypass list detected: ", settings->bypass);
     if (!settings->pacUrl.empty()) {
-        LOG(SOCK_PROXY, DBG1) << "WinHTTP auto configure URL detected: "
-                              << withoutUser(settings->pacUrl);
-        config.pacUrl = settings->pacUrl;
+        config.pacUrl = logged("WinHTTP auto configure URL detected: ", settings->pacUrl);
         config.trustInScript = Trust::Always;
     }
     return config;
@@ -109,13 +107,9 @@ ProxyConfig machineProxies() {
         LOG(SOCK_PROXY, DBG1) << "WinHTTP Service configured not to use a proxy";
         return config;
     }
-    LOG(SOCK_PROXY, DBG1) << "WinHTTP Service direct proxy detected: "
-                          << withoutUser(settings->proxy);
-    config.proxies = SchemeProxies::parse(settings->proxy);
-    if (!settings->bypass.empty()) {
-        config.bypassList = settings->bypass;
-        LOG(SOCK_PROXY, DBG1) << "WinHTTP Service proxy bypass detected: " << settings->bypass;
-    }
+    config.proxies =
+        SchemeProxies::parse(logged("WinHTTP Service direct proxy detected: ", settings->proxy));
+    config.bypassList = logged("WinHTTP Service proxy bypass detected: ", settings->bypass);
     return config;
 }
 
@@ -127,20 +121,12 @@ ProxyConfig defaultConnectionProxies() {
         return config;
     }
     config.isAdministrators = host::currentUid() == 0;
-    if (settings->autoDetect) {
+    config.autoDetect = settings->autoDetect;
+    if (config.autoDetect)
         LOG(SOCK_PROXY, DBG1) << "WinINET configured to autodetect";
-        config.autoDetect = true;
-    }
-    if (!settings->pacUrl.empty()) {
-        LOG(SOCK_PROXY, DBG1) << "WinINET configured to use PAC url: "
-                              << withoutUser(settings->pacUrl);
-        config.pacUrl = settings->pacUrl;
-    }
-    if (!settings->proxy.empty()) {
-        LOG(SOCK_PROXY, DBG1) << "WinINET configured to use proxy: "
-                              << withoutUser(settings->proxy);
-        config.proxies = SchemeProxies::parse(settings->proxy);
-    }
+    config.pacUrl = logged("WinINET configured to use PAC url: ", settings->pacUrl);
+    config.proxies =
+        SchemeProxies::parse(logged("WinINET configured to use proxy: ", settings->proxy));
     LOG(SOCK_PROXY, DBG1) << "WinINET configured to use DIRECT";
     config.bypassList = settings->bypass;
     return config;
