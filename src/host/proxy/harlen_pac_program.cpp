@@ -48,24 +48,23 @@ bool setLimits() {
 // without using it.
 size_t memoryInUse = 0;
 
+void release(void*, void* memory) {
+    memoryInUse -= malloc_usable_size(memory);
+    free(memory);
+}
+
 void* resize(void*, void* old, size_t size) {
-    const size_t oldSize = old ? malloc_usable_size(old) : 0;
+    const size_t oldSize = malloc_usable_size(old);
     if (size > mostMemory || memoryInUse - oldSize > mostMemory - size)
         return nullptr;
-    void* memory = size ? realloc(old, size) : nullptr;
-    if (!size)
-        free(old);
-    if (memory || !size)
-        memoryInUse += (memory ? malloc_usable_size(memory) : 0) - oldSize;
+    void* memory = realloc(old, size);  // none for a size of 0
+    if (memory || size == 0)
+        memoryInUse += malloc_usable_size(memory) - oldSize;
     return memory;
 }
 
 void* allocate(void* data, size_t size) {
     return resize(data, nullptr, size);
-}
-
-void release(void* data, void* memory) {
-    resize(data, memory, 0);
 }
 
 duk_ret_t pushAddress(duk_context* script, const sockaddr* address) {
