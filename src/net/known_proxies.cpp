@@ -194,7 +194,7 @@ void KnownProxies::endLogon(const ProxyServer& proxy,
     }
     if (record.other) {
         record.other.reset();
-        record.isStored = false;
+        record.isOtherNew = record.isStored = false;
     }
     const bool isClear = outcome == Outcome::AcceptedInClear;
     const bool isNews = record.refusals > 0 || record.isClear != isClear || !record.isStored ||
