@@ -334,25 +334,19 @@ void ProxyConfigDB::migrateSection(const std::string& section, EntryKind kind,
                         : method == "200" ? ProxyServer::Socks4
                                           : ProxyServer::Invalid;
     const auto isPort = [](int number) { return number == uint16_t(number); };
-    if (scheme == ProxyServer::Invalid) {
-        LOG(SOCK_PROXY, DBG1) << "Unrecognized proxy method: " << method;
-        return;
-    }
-    if (!isPort(proxyPort)) {
-        LOG(SOCK_PROXY, DBG1) << "Invalid proxy port: " << proxyPort;
-        return;
-    }
-    if (!isPort(port)) {
-        LOG(SOCK_PROXY, DBG1) << "Invalid port: " << port;
-        return;
-    }
-    if (host.empty() && kind != GlobalManual) {
-        LOG(SOCK_PROXY, DBG1) << "Missing host";
-        return;
-    }
-    if (!isValidHostname(host) || !isValidHostname(proxyHost)) {
-        LOG(SOCK_PROXY, DBG1) << "Invalid host: " << host << ", " << proxyHost;
-        return;
+    const std::pair<bool, std::string> flaws[] = {
+        {scheme == ProxyServer::Invalid, "Unrecognized proxy method: " + method},
+        {!isPort(proxyPort), "Invalid proxy port: " + std::to_string(proxyPort)},
+        {!isPort(port), "Invalid port: " + std::to_string(port)},
+        {host.empty() && kind != GlobalManual, "Missing host"},
+        {!isValidHostname(host) || !isValidHostname(proxyHost),
+         "Invalid host: " + host + ", " + proxyHost},
+    };
+    for (const auto& [isThere, flaw] : flaws) {
+        if (isThere) {
+            LOG(SOCK_PROXY, DBG1) << flaw;
+            return;
+        }
     }
 
     const ProxyServer proxy{scheme, {proxyHost, uint16_t(proxyPort)}};

@@ -71,7 +71,7 @@ private:
 
     void readOffers(const std::vector<std::string>& offers);
     void end(Outcome outcome);
-    void moveTo(Scheme scheme);
+    void moveOn();  // to the next scheme that is offered, if any
     void giveUp() {
         m_failed |= m_scheme;
         m_context.reset();
