@@ -68,9 +68,7 @@ void* allocate(void* data, size_t size) {
 }
 
 duk_ret_t pushAddress(duk_context* script, const sockaddr* address) {
-    char text[INET_ADDRSTRLEN];
-    const auto* ip = reinterpret_cast<const sockaddr_in*>(address);
-    duk_push_string(script, inet_ntop(AF_INET, &ip->sin_addr, text, sizeof text));
+    duk_push_string(script, inet_ntoa(reinterpret_cast<const sockaddr_in*>(address)->sin_addr));
     return 1;
 }
 
@@ -91,15 +89,12 @@ duk_ret_t dnsResolve(duk_context* script) {
 
 // The one with which this machine goes to the internet. Nothing is sent for that.
 duk_ret_t myIpAddress(duk_context* script) {
-    sockaddr_in address{};
-    address.sin_family = AF_INET;
-    address.sin_port = htons(80);
-    inet_pton(AF_INET, "198.51.100.1", &address.sin_addr);
+    sockaddr_in address{AF_INET, htons(80), {inet_addr("198.51.100.1")}, {}};
     auto* generic = reinterpret_cast<sockaddr*>(&address);
     socklen_t size = sizeof address;
     const int probe = socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0);
     if (connect(probe, generic, size) != 0 || getsockname(probe, generic, &size) != 0)
-        inet_pton(AF_INET, "127.0.0.1", &address.sin_addr);
+        address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
     close(probe);
     return pushAddress(script, generic);
 }

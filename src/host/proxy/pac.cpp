@@ -28,10 +28,7 @@ struct Exchange {
     std::string path = folder(Folder::Temp) + "pac-XXXXXX";
     Descriptor file{mkostemp(path.data(), O_CLOEXEC)};
 
-    ~Exchange() {
-        if (file)
-            unlink(path.c_str());
-    }
+    ~Exchange() { unlink(path.c_str()); }
 };
 
 // "PROXY a:1; DIRECT" becomes "a:1;direct://". Kinds of proxies that nobody here can talk to are
@@ -81,12 +78,9 @@ Result<std::string> evaluatePac(std::string_view script, std::string_view url,
     }
     if (*code == 128 + SIGXCPU)
         return Failure{Error::RequestTimedOut};
-    if (*code != 0)
-        return Failure{Error::ProxyScriptFailed};
-
     const auto answer = readFile(exchange.path, 0, longestAnswer);
     std::string uris = answer ? toURIs(*answer) : "";
-    if (!answer || (uris.empty() && !answer->empty()))
+    if (*code != 0 || !answer || (uris.empty() && !answer->empty()))
         return Failure{Error::ProxyScriptFailed};
     return uris;
 }
