@@ -1,5 +1,7 @@
 #include "net/proxy_config.h"
 
+#include <map>
+
 #include "host/proxy/desktop_proxies.h"
 #include "host/user.h"
 #include "log/log.h"
@@ -24,25 +26,19 @@ const std::string& logged(const char* what, const std::string& text) {
 
 }  // namespace
 
-ProxyServer* SchemeProxies::slotFor(std::string_view scheme) {
-    const std::pair<std::string_view, ProxyServer*> slots[] = {
-        {"http", &http}, {"https", &https}, {"ftp", &ftp}, {"socks", &socks}};
-    for (const auto& [name, slot] : slots) {
-        if (equalsIgnoreCase(name, scheme))
-            return slot;
-    }
-    return nullptr;
-}
-
 SchemeProxies SchemeProxies::parse(std::string_view text) {
     SchemeProxies proxies;
+    const std::map<std::string_view, ProxyServer*, IgnoreCase> slots = {{"http", &proxies.http},
+                                                                        {"https", &proxies.https},
+                                                                        {"ftp", &proxies.ftp},
+                                                                        {"socks", &proxies.socks}};
     for (const std::string& entry : splitNonEmpty(text, ";")) {
         const std::vector<std::string> words = splitNonEmpty(entry, "=");
         for (size_t i = 0; i + 1 < words.size(); i += 2) {
             proxies.mode = PerScheme;
-            if (ProxyServer* const slot = proxies.slotFor(trim(words[i])))
-                *slot = ProxyServer::FromString(
-                    words[i + 1], slot == &proxies.socks ? ProxyServer::Socks4 : ProxyServer::Http);
+            if (const auto slot = slots.find(trim(words[i])); slot != slots.end())
+                *slot->second = ProxyServer::FromString(
+                    words[i + 1], slot->first == "socks" ? ProxyServer::Socks4 : ProxyServer::Http);
         }
         // A word by itself is a proxy for everything, and ends the list.
         if (words.size() % 2 != 0 && proxies.mode == None) {

@@ -24,17 +24,9 @@ std::recursive_mutex& storeMutex() {
 }
 
 std::string sectionName(const HostPortPair& destination, ProxyConfigDB::EntryKind kind) {
-    switch (kind) {
-        case ProxyConfigDB::GlobalManual:
-            return "Manual";
-        case ProxyConfigDB::HostManual:
-            return joinSections(destination.ToString(), "Manual");
-        case ProxyConfigDB::LastGood:
-            return joinSections(destination.ToString(), "LastGood");
-        case ProxyConfigDB::Detected:
-            break;
-    }
-    return joinSections(destination.ToString(), "Detected");
+    constexpr const char* names[] = {"Manual", "Manual", "LastGood", "Detected"};  // by kind
+    return joinSections(kind == ProxyConfigDB::GlobalManual ? "" : destination.ToString(),
+                        names[kind]);
 }
 
 // Where the entries of a kind are.

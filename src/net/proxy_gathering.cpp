@@ -143,15 +143,11 @@ void addRoutes(const std::vector<net::ProxyConfig>& configs,
         }
         if (!config.pacUrl.empty()) {
             LOG(SOCK_PROXY, DBG3) << "Found PAC URL " << net::withoutUser(config.pacUrl);
-            const auto known =
-                std::ranges::find(gathered.pacUrls, config.pacUrl, &ProxyScript::url);
+            auto known = std::ranges::find(gathered.pacUrls, config.pacUrl, &ProxyScript::url);
             if (known == gathered.pacUrls.end())
-                gathered.pacUrls.push_back(
-                    {config.pacUrl, config.isAdministrators, config.trustInScript});
-            else {
-                known->mayLogOn |= config.isAdministrators;
-                known->trust = std::max(known->trust, config.trustInScript);
-            }
+                known = gathered.pacUrls.insert(known, {config.pacUrl, false, Trust::None});
+            known->mayLogOn |= config.isAdministrators;
+            known->trust = std::max(known->trust, config.trustInScript);
         }
         const net::SchemeProxies& own = config.proxies;
         for (const ProxyServer& proxy : {own.single, own.http, own.https, own.ftp, own.socks}) {
