@@ -109,9 +109,8 @@ private:
     bool isBetterWayWanted(const Hosts& hosts, ProxySearches& searches);
     // Whether only another network has named some that are known.
     bool isProxyFromElsewhere(const Hosts& hosts);
-    bool isLastProxyTrusted(const Hosts& hosts);
-    // Whether the proxy that was good last can't even be reached.
-    bool isLastProxyDead(const Hosts& hosts, const RouteResults& results);
+    // That led to any of the hosts, or directly.
+    std::vector<net::ProxyServer> lastProxies(const Hosts& hosts);
     RouteResults connectPrivate(const Hosts& hosts, const ApplianceConnectJob::Request& request,
                                 const host::Wait& wait, bool mayAsk);
     bool isPromptDue(const RouteResults& results, int prompts, bool isPing, bool mayAsk) const;

@@ -66,8 +66,8 @@ RouteResults tryRoutes(const GatheredRoutes& gathered,
             trouble = job.trouble();
             results.connection.trouble = trouble->reason;
         }
-        if (result >= firstSocketError)
-            results.unreachable.push_back(route.proxy);
+        if (result >= firstSocketError && route.proxy.scheme != net::ProxyServer::Direct)
+            results.deadProxies.push_back(route.proxy);
         proxies.recordResult(route, result);
     };
 
