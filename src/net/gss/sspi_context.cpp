@@ -71,9 +71,9 @@ std::string SSPIContext::initSecContext(std::string_view input) {
     logServices("ISC_REQ_", m_services);
 
     Step step;
-    const std::string mechanism = m_mechanism.der();
-    const Status status = initialize(m_credential->handle(), m_handle,
-                                     {mechanism, m_target.getText(), m_services}, input, step);
+    const Status status =
+        initialize(m_credential->handle(), m_handle,
+                   {m_mechanism.der(), m_target.getText(), m_services}, input, step);
     check(status, "initSecContext InitializeSecurityContext");
     return finishStep(status, step, "ISC_RET_");
 }
