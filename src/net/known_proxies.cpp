@@ -134,6 +134,8 @@ void KnownProxies::setCredential(const ProxyServer& proxy,
         record.isOtherNew = record.refusals == 0;
     }
     record.credential = credential;
+    if (isSame(record.reserve, credential))
+        record.reserve.reset();
     record.refusals = 0;
     record.isRight = record.isStored = false;
     record.isRead = true;  // or what is stored would come back

@@ -114,6 +114,16 @@ TEST_F(KnownProxiesTest, showsAReservedPasswordAlsoAfterOneThatHasReplacedAnothe
     EXPECT_STREQ(secureWideToUtf8(shown->getPassword()).data(), "new");
 }
 
+TEST_F(KnownProxiesTest, showsAReservedPasswordNoMoreWhenSomebodyHasEnteredIt) {
+    KnownProxies known = open();
+    known.setCredential(m_proxy, user("present"));
+    known.reserveCredential(m_proxy, user("new"));
+    known.setCredential(m_proxy, user("new"));
+    known.endLogon(m_proxy, user("new"), Outcome::Accepted);
+    known.endLogon(m_proxy, user("new"), Outcome::Refused);
+    EXPECT_FALSE(known.beginLogon(m_proxy));
+}
+
 TEST_F(KnownProxiesTest, forgetsThoseWithoutAPasswordFirst) {
     KnownProxies known = open();
     known.setCredential(m_proxy, user("x"));
