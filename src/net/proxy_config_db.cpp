@@ -41,8 +41,11 @@ std::vector<std::string> entrySections(AConfigDB& store, const HostPortPair& des
     return sections;
 }
 
-bool isSameProxy(const ProxyServer& a, const ProxyServer& b) {
-    return a.scheme == b.scheme && (a.scheme == ProxyServer::Direct || a.hostPort == b.hostPort);
+auto isFor(const ProxyServer& proxy) {
+    return [&](const ProxyConfigEntry& entry) {
+        return entry.proxy.scheme == proxy.scheme &&
+               (proxy.scheme == ProxyServer::Direct || entry.proxy.hostPort == proxy.hostPort);
+    };
 }
 
 }  // namespace
@@ -105,7 +108,7 @@ void ProxyConfigDB::Add(const HostPortPair& destination, EntryKind kind,
         return write(section, entry);
 
     const size_t count = entries.size();
-    std::erase_if(entries, [&](const auto& old) { return isSameProxy(old.proxy, entry.proxy); });
+    std::erase_if(entries, isFor(entry.proxy));
     if (entries.size() < count || count >= mostDetected) {
         while (entries.size() >= mostDetected) {
             // A password is what can't be found again.
@@ -131,8 +134,7 @@ void ProxyConfigDB::Remove(const HostPortPair& destination, EntryKind kind,
     std::vector<ProxyConfigEntry> entries;
     if (proxy) {
         entries = Get(destination, kind);
-        if (std::erase_if(entries,
-                          [&](const auto& old) { return isSameProxy(old.proxy, *proxy); }) == 0)
+        if (std::erase_if(entries, isFor(*proxy)) == 0)
             return;
     }
     rewriteDetected(section, entries);
@@ -214,12 +216,10 @@ void ProxyConfigDB::recordResult(const ProxyCandidate& route, int result) {
         m_known->trust(route.proxy, route.trust);
     if (result == net::Connected)
         Add(route.destination, LastGood, entry);
-    const auto isKnown = [&] {
-        return std::ranges::any_of(Get(route.destination, Detected), [&](const auto& old) {
-            return isSameProxy(old.proxy, entry.proxy);
-        });
+    const auto isNew = [&] {
+        return std::ranges::none_of(Get(route.destination, Detected), isFor(route.proxy));
     };
-    if (result == net::Connected || (result == net::AuthRequired && !isKnown()))
+    if (result == net::Connected || (result == net::AuthRequired && isNew()))
         Add(route.destination, Detected, entry);
 }
 
@@ -252,7 +252,7 @@ void ProxyConfigDB::inheritCredentials(const ProxyServer& proxy) const try {
         for (const HostPortPair& destination : all) {
             for (const std::string& section : entrySections(m_store, destination, kind)) {
                 const std::string text = m_store.getValue("Proxy", {}, section);
-                if (text.empty() || !isSameProxy(ProxyServer::FromPacString(text), proxy))
+                if (text.empty() || !isFor(proxy)({ProxyServer::FromPacString(text), nullptr}))
                     continue;
                 if (const auto credential =
                         net::readProxyCredential(m_store, section, m_protectionLevel))

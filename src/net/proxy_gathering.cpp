@@ -4,7 +4,6 @@
 #include <map>
 #include <mutex>
 #include <set>
-#include <utility>
 
 #include "log/log.h"
 #include "net/proxy_config.h"
@@ -115,8 +114,7 @@ struct ScriptRun {
                 return false;
             }
             --share;
-            if (old != known.end())
-                known.erase(old);
+            known.erase(route);
             known.insert(route);
             const std::lock_guard lock(mutex);
             if (onFound)
