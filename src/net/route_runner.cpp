@@ -78,21 +78,26 @@ RouteResults tryRoutes(const GatheredRoutes& gathered,
     }
 
     size_t proxied = 0;
-    std::vector<ProxyCandidate> fromElsewhere;  // unless this network's script names them, too
+    std::vector<ProxyCandidate> fromElsewhere;  // last, unless this network's script names them
     for (const ProxyCandidate& route : routes) {
         if (route.trust == net::Trust::Elsewhere)
             fromElsewhere.push_back(route);
         else if (route.proxy.scheme == net::ProxyServer::Direct || ++proxied <= mostPings)
             add(route);
     }
+    const auto addNamed = [&](const ProxyCandidate& route) {
+        std::erase_if(fromElsewhere,
+                      [&](const auto& old) { return !(old < route) && !(route < old); });
+        add(route);
+    };
     bool areScriptsAsked = false;
-    connector.run({.all = wait, .eachJob = 60s, .threads = 10}, onResult,
-                  [&](const host::AbortFlag& abort) {
-                      if (std::exchange(areScriptsAsked, true))
-                          return;
-                      resolveProxyScripts(destinations, gathered, {scriptTimeout, &abort}, add);
-                      std::ranges::for_each(fromElsewhere, add);
-                  });
+    connector.run(
+        {.all = wait, .eachJob = 60s, .threads = 10}, onResult, [&](const host::AbortFlag& abort) {
+            if (std::exchange(areScriptsAsked, true))
+                return;
+            resolveProxyScripts(destinations, gathered, {scriptTimeout, &abort}, addNamed);
+            std::ranges::for_each(fromElsewhere, add);
+        });
     sortAsGathered(results.wantPassword, gathered);
     return results;
 }
