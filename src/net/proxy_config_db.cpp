@@ -143,10 +143,9 @@ void ProxyConfigDB::Remove(const HostPortPair& destination, EntryKind kind,
 std::vector<ProxyCandidate> ProxyConfigDB::buildCandidates(
     const std::vector<HostPortPair>& destinations) const {
     std::vector<ProxyCandidate> routes;
-    std::set<ProxyCandidate> known;
-    const auto add = [&](ProxyCandidate route) {
-        if (known.insert(route).second)
-            routes.push_back(std::move(route));
+    const auto add = [&](const ProxyCandidate& route) {
+        if (std::ranges::count(routes, route) == 0)
+            routes.push_back(route);
     };
     const auto addKind = [&](EntryKind kind) {
         for (const HostPortPair& destination : destinations) {
@@ -277,9 +276,9 @@ void ProxyConfigDB::write(const std::string& section, const ProxyConfigEntry& en
 void ProxyConfigDB::rewriteDetected(const std::string& section,
                                     const std::vector<ProxyConfigEntry>& entries) {
     m_store.deleteSection(section);
-    std::set<ProxyCandidate> written;
+    std::set<ProxyServer> written;
     for (const ProxyConfigEntry& entry : entries) {
-        if (written.insert({entry.proxy, {}}).second)
+        if (written.insert(entry.proxy).second)
             write(joinSections(section, std::to_string(written.size())), entry);
     }
 }

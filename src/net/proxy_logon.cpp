@@ -149,7 +149,8 @@ bool ProxyLogon::answer(WipedVector<char>& authorization) {
         LOG(SOCK_PROXY, ERROR) << "HTTP: Authentication failure: " << error.what();
     }
     if (token.empty()) {
-        giveUp();
+        m_failed |= m_scheme;
+        m_context.reset();
         return true;
     }
     append(authorization, m_scheme == NTLM ? "NTLM " : "Negotiate ");
@@ -257,7 +258,7 @@ bool ProxyLogon::finish(const std::vector<std::string>& offers) {
         LOG(SOCK_PROXY, ERROR) << "HTTP: SPNEGO exception: " << error.what();
     }
     LOG(SOCK_PROXY, ERROR) << "HTTP: Unable to complete final SPNEGO leg";
-    giveUp();
+    m_failed |= m_scheme;
     moveOn();
     return false;
 }

@@ -71,10 +71,6 @@ private:
     void readOffers(const std::vector<std::string>& offers);
     void end(Outcome outcome);
     void moveOn();  // to the next scheme that is offered, if any
-    void giveUp() {
-        m_failed |= m_scheme;
-        m_context.reset();
-    }
     std::string nextToken();
     std::string firstToken();
     bool answerBasic(security::WipedVector<char>& authorization);

@@ -1,7 +1,6 @@
 #include "net/route_runner.h"
 
 #include <algorithm>
-#include <map>
 #include <optional>
 
 #include "net/threaded_connector.h"
@@ -13,17 +12,6 @@ namespace {
 
 constexpr auto scriptTimeout = 60s;
 constexpr int firstSocketError = 10000;
-
-// Those that scripts have named aren't among the gathered ones, and come last.
-void sortAsGathered(std::vector<ProxyCandidate>& routes, const GatheredRoutes& gathered) {
-    std::map<ProxyCandidate, size_t> places;
-    for (const ProxyCandidate& route : gathered.routes)
-        places.emplace(route, places.size());
-    std::ranges::stable_sort(routes, {}, [&](const ProxyCandidate& route) {
-        const auto place = places.find(route);
-        return place == places.end() ? places.size() : place->second;
-    });
-}
 
 }  // namespace
 
@@ -86,8 +74,7 @@ RouteResults tryRoutes(const GatheredRoutes& gathered,
             add(route);
     }
     const auto addNamed = [&](const ProxyCandidate& route) {
-        std::erase_if(fromElsewhere,
-                      [&](const auto& old) { return !(old < route) && !(route < old); });
+        std::erase(fromElsewhere, route);
         add(route);
     };
     bool areScriptsAsked = false;
@@ -98,6 +85,9 @@ RouteResults tryRoutes(const GatheredRoutes& gathered,
             resolveProxyScripts(destinations, gathered, {scriptTimeout, &abort}, addNamed);
             std::ranges::for_each(fromElsewhere, add);
         });
-    sortAsGathered(results.wantPassword, gathered);
+    // Those that scripts have named aren't among the gathered ones, and come last.
+    std::ranges::stable_sort(results.wantPassword, {}, [&](const ProxyCandidate& route) {
+        return std::ranges::find(gathered.routes, route) - gathered.routes.begin();
+    });
     return results;
 }
