@@ -1,11 +1,9 @@
 #include "net/appliance_connect_job.h"
 
 #include <cstdlib>
-#include <optional>
 
 #include "config/site_settings.h"
 #include "host/socket_error.h"
-#include "socket/http_request.h"
 #include "socket/socket_watch.h"
 #include "socket/tls_socket.h"
 
@@ -26,17 +24,6 @@ auto connectorFor(net::ProxyServer::Scheme scheme) -> decltype(&net::connectDire
         default:
             LOG(SOCK_PROXY, ERROR) << "Invalid/unupported proxy scheme: " << int(scheme);
             return nullptr;
-    }
-}
-
-// The answer with its headers. None when it doesn't come in time.
-std::optional<CHTTPResponse> ask(CTCPSocket& socket, CHTTPRequest& request,
-                                 const host::AbortFlag& abort) {
-    request.setHeader("X-Ns-Company", getSiteSetting("COMPANY"));
-    try {
-        return request.beginResponse(socket, {std::chrono::seconds(30), &abort});
-    } catch (const HTTPTimeout&) {
-        return {};
     }
 }
 
@@ -62,10 +49,6 @@ std::string reasonOf(int socketError) {
     }
 }
 
-bool isTooBusy(unsigned status) {
-    return status == 429 || status >= 500;
-}
-
 }  // namespace
 
 int ApplianceConnectJob::Connect(const host::Wait& wait) {
@@ -75,13 +58,7 @@ int ApplianceConnectJob::Connect(const host::Wait& wait) {
         result = startTLS(wait);
     if (result != net::Connected || m_request.purpose == Plain)
         return result;
-    try {
-        result = m_request.purpose == Upgrade ? upgrade(*wait.abort) : ping(*wait.abort);
-    } catch (const std::exception& error) {
-        LOG(SOCK_PROXY, ERROR) << "Error while selecting application: " << error.what();
-        explain(Trouble::ToServer, "it doesn't answer as the appliance does");
-        result = m_request.purpose == Upgrade ? net::HandshakeFailed : net::PingFailed;
-    }
+    result = m_request.purpose == Upgrade ? upgrade(*wait.abort) : ping(*wait.abort);
     if (result != net::Connected || m_request.purpose == Ping)
         m_socket.reset();
     return result;
@@ -137,20 +114,12 @@ int ApplianceConnectJob::upgrade(const host::AbortFlag& abort) {
     CHTTPRequest request(m_route.destination.host(), CHTTPRequest::Get11, "/ns");
     request.setHeader("Connection", "upgrade");
     request.setHeader("Upgrade", m_request.protocol);
-    const auto response = ask(*m_socket, request, abort);
-    if (!response) {
-        LOG(SOCK_PROXY, ERROR) << "Handshake error: HTTP timeout";
-        explain(Trouble::ToServer, "it takes the connection, but doesn't answer");
-        return net::HandshakeFailed;
-    }
-    const unsigned status = response->getStatusCode();
-    if (status == 101)
-        return net::Connected;
-    explainStatus(status);
-    if (isTooBusy(status))
-        return net::SlowDown;
-    LOG(SOCK_PROXY, ERROR) << "Handshake error: Received HTTP status [" << status << "]";
-    return net::HandshakeFailed;
+    return ask(request, abort, [](const CHTTPResponse& answer) {
+        const unsigned status = answer.getStatusCode();
+        return status == 101
+                   ? ""
+                   : "Handshake error: Received HTTP status [" + std::to_string(status) + "]";
+    });
 }
 
 int ApplianceConnectJob::ping(const host::AbortFlag& abort) {
@@ -159,25 +128,47 @@ int ApplianceConnectJob::ping(const host::AbortFlag& abort) {
     CHTTPRequest request(m_route.destination.host(), CHTTPRequest::Head11, "/np");
     request.setHeader("Connection", "close");
     request.setHeader("X-Request-Id", id);
-    const auto response = ask(*m_socket, request, abort);
-    if (!response) {
-        LOG(SOCK_PROXY, ERROR) << "pingpong error: HTTP timeout";
+    return ask(request, abort, [&](const CHTTPResponse& answer) {
+        const unsigned status = answer.getStatusCode();
+        if (status >= 300)
+            return "pingpong error: Received HTTP status [" + std::to_string(status) + "]";
+        const std::string echo = answer.getHeader("X-Request-Id");
+        return echo == id
+                   ? ""
+                   : "pingpong error: Received invalid HTTP response [" + echo + " != " + id + "]";
+    });
+}
+
+int ApplianceConnectJob::ask(CHTTPRequest& request, const host::AbortFlag& abort,
+                             const std::function<std::string(const CHTTPResponse&)>& flawOf) {
+    const bool isPing = m_request.purpose == Ping;
+    try {
+        request.setHeader("X-Ns-Company", getSiteSetting("COMPANY"));
+        const CHTTPResponse answer =
+            request.beginResponse(*m_socket, {std::chrono::seconds(30), &abort});
+        const std::string flaw = flawOf(answer);
+        if (flaw.empty())
+            return net::Connected;
+        const unsigned status = answer.getStatusCode();
+        const std::string answers = "it answers " + std::to_string(status);
+        if (status == 429 || status >= 500) {
+            LOG(SOCK_PROXY, ERROR)
+                << "Handshake error: Received HTTP status [" << status << "]. Slowing reconnects";
+            explain(Trouble::ToAnswer, answers + ", as it has too much to do");
+            return net::SlowDown;
+        }
+        LOG(SOCK_PROXY, ERROR) << flaw;
+        explain(Trouble::ToAnswer,
+                answers + ", so it isn't the appliance or doesn't know the company");
+    } catch (const HTTPTimeout&) {
+        LOG(SOCK_PROXY, ERROR) << (isPing ? "pingpong error: HTTP timeout"
+                                          : "Handshake error: HTTP timeout");
         explain(Trouble::ToServer, "it takes the connection, but doesn't answer");
-        return net::PingFailed;
+    } catch (const std::exception& error) {
+        LOG(SOCK_PROXY, ERROR) << "Error while selecting application: " << error.what();
+        explain(Trouble::ToServer, "it doesn't answer as the appliance does");
     }
-    const unsigned status = response->getStatusCode();
-    explainStatus(status);
-    if (isTooBusy(status))
-        return net::SlowDown;
-    const std::string echo = response->getHeader("X-Request-Id");
-    if (status < 300 && echo == id)
-        return net::Connected;
-    if (status < 300)
-        LOG(SOCK_PROXY, ERROR) << "pingpong error: Received invalid HTTP response [" << echo
-                               << " != " << id << "]";
-    else
-        LOG(SOCK_PROXY, ERROR) << "pingpong error: Received HTTP status [" << status << "]";
-    return net::PingFailed;
+    return isPing ? net::PingFailed : net::HandshakeFailed;
 }
 
 void ApplianceConnectJob::explain(const net::Tunnel& tunnel) {
@@ -205,14 +196,4 @@ void ApplianceConnectJob::explain(Trouble::Progress progress, const std::string&
     const bool isDirect = m_route.proxy.scheme == net::ProxyServer::Direct;
     m_trouble = {progress, m_route.destination.ToString() + ": " + reason +
                                (isDirect ? "" : ", through the proxy " + m_route.proxy.ToURI())};
-}
-
-void ApplianceConnectJob::explainStatus(unsigned status) {
-    if (isTooBusy(status))
-        LOG(SOCK_PROXY, ERROR) << "Handshake error: Received HTTP status [" << status
-                               << "]. Slowing reconnects";
-    explain(Trouble::ToAnswer,
-            "it answers " + std::to_string(status) +
-                (isTooBusy(status) ? ", as it has too much to do"
-                                   : ", so it isn't the appliance or doesn't know the company"));
 }

@@ -1,10 +1,12 @@
 #pragma once
 
+#include <functional>
 #include <string>
 
 #include "net/connect_job.h"
 #include "net/connector.h"
 #include "net/proxy_candidate.h"
+#include "socket/http_request.h"
 
 // Connects to the appliance over one route, in up to three steps: a TCP connection to it, through
 // the proxy if the route has one; TLS on top of that; and the question whether the appliance is
@@ -43,10 +45,12 @@ private:
     int startTLS(const host::Wait& wait);
     int upgrade(const host::AbortFlag& abort);
     int ping(const host::AbortFlag& abort);
+    // The function says what is wrong with the answer, if anything.
+    int ask(CHTTPRequest& request, const host::AbortFlag& abort,
+            const std::function<std::string(const CHTTPResponse&)>& flawOf);
 
     void explain(const net::Tunnel& tunnel);
     void explain(Trouble::Progress progress, const std::string& reason);
-    void explainStatus(unsigned status);
 
     const ProxyCandidate m_route;
     const Request m_request;

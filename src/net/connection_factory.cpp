@@ -18,18 +18,6 @@ using net::HostPortPair;
 
 namespace {
 
-// What was detected earlier doesn't count.
-std::vector<ProxyCandidate> provenRoutes(const std::vector<HostPortPair>& destinations,
-                                         const ProxyConfigDB& store) {
-    std::vector<ProxyCandidate> routes;
-    const std::vector<net::ProxyServer> proxies = store.provenProxies();
-    for (const HostPortPair& destination : destinations) {
-        for (const net::ProxyServer& proxy : proxies)
-            routes.push_back({proxy, destination, {}, store.known()->trustIn(proxy)});
-    }
-    return routes;
-}
-
 std::optional<ManualProxyInfo> firstOf(const std::vector<ProxyConfigEntry>& entries) {
     if (entries.empty())
         return {};
@@ -127,8 +115,12 @@ ConnectionResult CConnectionFactory::connectPrivateAllowAutoProxy(
         searches.forget();
         return std::move(results.connection);
     }
+    const auto isDead = [&](const net::ProxyServer& last) {
+        return std::ranges::count(results.deadProxies, last) > 0;
+    };
     // A busy one has been reached, so there is a way.
-    if (results.connection.isBusy || !searches.isAnotherDue(isLastProxyDead(hosts, results)))
+    if (results.connection.isBusy ||
+        !searches.isAnotherDue(std::ranges::any_of(lastProxies(hosts), isDead)))
         return std::move(results.connection);
     searches.begun();
     RouteResults found = detectHere(hosts, timeoutSeconds, mayAsk);
@@ -141,7 +133,8 @@ ConnectionResult CConnectionFactory::connectPrivateAllowAutoProxy(
 bool CConnectionFactory::isBetterWayWanted(const Hosts& hosts, ProxySearches& searches) {
     if (searches.isNetworkNew() && (searches.wasLastInVain() || isProxyFromElsewhere(hosts)))
         return !findPrescribedWay(hosts);
-    return searches.isLastOld() && !isLastProxyTrusted(hosts);
+    const auto isTrusted = [this](const net::ProxyServer& last) { return this->isTrusted(last); };
+    return searches.isLastOld() && !std::ranges::all_of(lastProxies(hosts), isTrusted);
 }
 
 bool CConnectionFactory::isProxyFromElsewhere(const Hosts& hosts) {
@@ -151,19 +144,13 @@ bool CConnectionFactory::isProxyFromElsewhere(const Hosts& hosts) {
     return std::ranges::any_of(proxies().buildCandidates(destinationsOf(hosts)), isFromElsewhere);
 }
 
-bool CConnectionFactory::isLastProxyTrusted(const Hosts& hosts) {
-    return std::ranges::all_of(destinationsOf(hosts), [&](const HostPortPair& destination) {
-        const auto last = proxies().Get(destination, ProxyConfigDB::LastGood);
-        return last.empty() || m_known->isTrusted(last[0].proxy);
-    });
-}
-
-bool CConnectionFactory::isLastProxyDead(const Hosts& hosts, const RouteResults& results) {
-    return std::ranges::any_of(destinationsOf(hosts), [&](const HostPortPair& destination) {
-        const auto last = proxies().Get(destination, ProxyConfigDB::LastGood);
-        return !last.empty() && last[0].proxy.scheme != net::ProxyServer::Direct &&
-               std::ranges::count(results.unreachable, last[0].proxy) > 0;
-    });
+std::vector<net::ProxyServer> CConnectionFactory::lastProxies(const Hosts& hosts) {
+    std::vector<net::ProxyServer> last;
+    for (const HostPortPair& destination : destinationsOf(hosts)) {
+        for (const ProxyConfigEntry& entry : proxies().Get(destination, ProxyConfigDB::LastGood))
+            last.push_back(entry.proxy);
+    }
+    return last;
 }
 
 RouteResults CConnectionFactory::connectPrivate(const Hosts& hosts,
@@ -173,7 +160,7 @@ RouteResults CConnectionFactory::connectPrivate(const Hosts& hosts,
     const std::vector<HostPortPair> destinations = destinationsOf(hosts);
     const bool isPing = request.purpose == ApplianceConnectJob::Ping;
     ProxyConfigDB store = proxies();
-    GatheredRoutes gathered{.routes = isPing ? provenRoutes(destinations, store)
+    GatheredRoutes gathered{.routes = isPing ? store.provenRoutes(destinations)
                                              : store.buildCandidates(destinations)};
     if (isPing)
         GetProxyConfig(destinations, gathered);
@@ -252,7 +239,7 @@ RouteResults CConnectionFactory::proxyDetectPrivate(const Hosts& hosts, const ho
 bool CConnectionFactory::findPrescribedWay(const Hosts& hosts) {
     const std::vector<HostPortPair> destinations = destinationsOf(hosts);
     ProxyConfigDB store = proxies();
-    GatheredRoutes gathered{.routes = provenRoutes(destinations, store)};
+    GatheredRoutes gathered{.routes = store.provenRoutes(destinations)};
     GetMachineProxyConfig(destinations, gathered);
     std::erase_if(gathered.routes, [](const ProxyCandidate& route) { return !route.isTrusted(); });
     const auto found = tryRoutes(gathered, destinations, {ApplianceConnectJob::Ping}, store, {5s});
@@ -284,34 +271,20 @@ bool CConnectionFactory::judgeConnection(const std::string& host, const std::str
                                          bool wasUseful) {
     const auto failedBefore = net::failingPeers();
     net::setFailing(peerAddress, !wasUseful);
-    bool isAnotherNext = false;
-    for (const HostPortPair& destination : destinationsOf({host})) {
-        for (const ProxyConfigEntry& last : proxies().Get(destination, ProxyConfigDB::LastGood)) {
-            if (last.proxy.scheme == net::ProxyServer::Direct) {
-                isAnotherNext = !wasUseful && !failedBefore.contains(peerAddress) &&
-                                hasUnfailingAddress(destination.host());
-                continue;
-            }
-            const std::string proxy = last.proxy.ToURI();
-            net::setFailing(proxy, !wasUseful);
-            if (wasUseful)
-                continue;
-            LOG(SOCK_PROXY, WARNING) << "The connection through " << proxy << " was of no use";
-            if (failedBefore.contains(proxy))
-                continue;
-            // Others than those that are known may lead there, too.
-            searchesFor({host}).forget();
-            isAnotherNext = true;
-        }
-    }
-    return isAnotherNext;
-}
-
-std::vector<HostPortPair> CConnectionFactory::destinationsOf(const Hosts& hosts) {
-    std::vector<HostPortPair> destinations;
-    for (const std::string& host : hosts) {
-        if (auto destination = net::parseHostPortPair(host))
-            destinations.push_back(std::move(*destination));
-    }
-    return destinations;
+    const std::vector<net::ProxyServer> last = lastProxies({host});
+    if (last.empty())
+        return false;
+    if (last[0].scheme == net::ProxyServer::Direct)
+        return !wasUseful && !failedBefore.contains(peerAddress) &&
+               hasUnfailingAddress(destinationsOf({host})[0].host());
+    const std::string proxy = last[0].ToURI();
+    net::setFailing(proxy, !wasUseful);
+    if (wasUseful)
+        return false;
+    LOG(SOCK_PROXY, WARNING) << "The connection through " << proxy << " was of no use";
+    if (failedBefore.contains(proxy))
+        return false;
+    // Others than those that are known may lead there, too.
+    searchesFor({host}).forget();
+    return true;
 }

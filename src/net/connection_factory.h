@@ -1,7 +1,6 @@
 #pragma once
 
 #include <atomic>
-#include <cstdint>
 #include <memory>
 #include <optional>
 #include <string>
@@ -99,9 +98,6 @@ public:
     std::optional<ManualProxyInfo> getLastGoodProxy(const net::HostPortPair& destination);
 
 private:
-    // Those that can be read.
-    static std::vector<net::HostPortPair> destinationsOf(const Hosts& hosts);
-
     // Connects, and looks for proxies before the first time, when it fails where they may be others
     // by now, in a new network when the known ones are another's or the last search was in vain,
     // and once a day while the one in use isn't trusted.
@@ -112,9 +108,8 @@ private:
     bool isBetterWayWanted(const Hosts& hosts, ProxySearches& searches);
     // Whether only another network has named some that are known.
     bool isProxyFromElsewhere(const Hosts& hosts);
-    bool isLastProxyTrusted(const Hosts& hosts);
-    // Whether the proxy that was good last can't even be reached.
-    bool isLastProxyDead(const Hosts& hosts, const RouteResults& results);
+    // That led to any of the hosts, or directly.
+    std::vector<net::ProxyServer> lastProxies(const Hosts& hosts);
     RouteResults connectPrivate(const Hosts& hosts, const ApplianceConnectJob::Request& request,
                                 const host::Wait& wait, bool mayAsk);
     bool isPromptDue(const RouteResults& results, int prompts, bool isPing, bool mayAsk) const;

@@ -503,6 +503,40 @@ TEST_F(Factory, usesANetworksProxyOnlyWhereItIsNamed) {
     }
 }
 
+TEST_F(Factory, triesAProxyOnceThatThisNetworkNamesAgain) {
+    std::atomic<bool> isOpen = true;
+    std::atomic<int> uses = 0;
+    peers::Server proxy([&](CTCPSocket& client) {
+        ++uses;
+        peers::readHead(client);
+        if (!isOpen)
+            return;
+        peers::send(client, "HTTP/1.1 200 OK\r\n\r\n");
+        peers::relay(client, m_appliance.port());
+    });
+    peers::Server scripts([&](CTCPSocket& client) {
+        peers::readHead(client);
+        peers::send(client,
+                    "HTTP/1.1 200 OK\r\n\r\nfunction FindProxyForURL() { return 'PROXY "
+                    "127.0.0.1:" +
+                        std::to_string(proxy.port()) + "'; }");
+    });
+    const auto search = [&](const std::string& address) {
+        m_machine.set({{"elevated", true},
+                       {"interfaces", {{{"name", "eth0"}, {"addresses", {address + "/24"}}}}}});
+        m_machine.system("/run/NetworkManager/devices/2",
+                         "dhcp4.ip_address=" + address + "\ndhcp4.wpad=http://127.0.0.1:" +
+                             std::to_string(scripts.port()) + "\n");
+        return m_factory.proxyDetect({"appliance.invalid:" + std::to_string(m_appliance.port())},
+                                     100, false);
+    };
+    EXPECT_TRUE(search("10.1.0.5"));
+    isOpen = false;
+    uses = 0;
+    EXPECT_FALSE(search("10.1.0.7"));
+    EXPECT_EQ(uses, 1);
+}
+
 TEST_F(Factory, keepsADeploymentsProxy) {
     EXPECT_FALSE(m_factory.manualProxyConfiguration());
     const ManualProxyInfo info{ProxyServer::FromString("p:3128"), "ada", "p\u00E4ss"};

@@ -64,31 +64,27 @@ bool negotiateSocks(CTCPSocket& socket, const std::string& request, int& error) 
 
 }  // namespace
 
-FirstStep connectTo(const HostPortPair& server, const host::Wait& wait) {
-    FirstStep step{std::make_unique<CTCPSocket>()};
+Tunnel connectTo(const HostPortPair& server, const host::Wait& wait, std::string_view before,
+                 std::string_view after) {
+    auto socket = std::make_unique<CTCPSocket>();
     try {
-        if (step.socket->connect(server.host(), server.port(), wait))
-            return step;
+        if (socket->connect(server.host(), server.port(), wait))
+            return {std::move(socket)};
     } catch (const std::exception& error) {
-        step.exception = error.what();
+        LOG(SOCK_PROXY, ERROR) << before << error.what() << after;
     }
-    step.error = step.socket->connectError();
-    step.socket.reset();
-    return step;
+    return {nullptr, socket->connectError()};
 }
 
 Tunnel connectDirectly(const ProxyCandidate& route, const host::Wait& wait) {
     const HostPortPair& destination = route.destination;
-    FirstStep first = connectTo(destination, wait);
-    if (!first.exception.empty())
-        LOG(SOCK_PROXY, ERROR) << "DIRECT: exception connecting to proxy '" << first.exception
-                               << "'";
-    if (first.socket)
+    Tunnel tunnel = connectTo(destination, wait, "DIRECT: exception connecting to proxy '", "'");
+    if (tunnel.socket)
         LOG(SOCK_PROXY, INFO) << "DIRECT: Connected to [" << destination.host() << ":"
                               << destination.port() << "]";
     else
-        LOG(SOCK_PROXY, ERROR) << "DIRECT: error connecting " << first.error;
-    return {std::move(first.socket), first.error};
+        LOG(SOCK_PROXY, ERROR) << "DIRECT: error connecting " << tunnel.error;
+    return tunnel;
 }
 
 Tunnel connectThroughSocks(const ProxyCandidate& route, const host::Wait& wait) {
@@ -97,22 +93,20 @@ Tunnel connectThroughSocks(const ProxyCandidate& route, const host::Wait& wait) 
         LOG(SOCK_PROXY, ERROR) << "SOCKS: host name too long";
         return {};
     }
-    FirstStep first = connectTo(route.proxy.hostPort, wait);
-    if (!first.exception.empty())
-        LOG(SOCK_PROXY, ERROR) << "SOCKS: exception connecting to proxy '" << first.exception
-                               << "'";
-    if (!first.socket) {
-        LOG(SOCK_PROXY, ERROR) << "SOCKS: error connecting to proxy " << first.error;
-        return {nullptr, first.error};
+    Tunnel tunnel =
+        connectTo(route.proxy.hostPort, wait, "SOCKS: exception connecting to proxy '", "'");
+    if (!tunnel.socket) {
+        LOG(SOCK_PROXY, ERROR) << "SOCKS: error connecting to proxy " << tunnel.error;
+        return tunnel;
     }
 
     const std::string request = socksRequest(destination);
     const SocketWatch watch(wait);
-    int error = 0;
-    if (!negotiateSocks(*first.socket, request, error))
-        return {nullptr, error};
-    first.socket->setTargetHost(destination.host(), destination.port());
-    return {std::move(first.socket)};
+    if (negotiateSocks(*tunnel.socket, request, tunnel.error))
+        tunnel.socket->setTargetHost(destination.host(), destination.port());
+    else
+        tunnel.socket.reset();
+    return tunnel;
 }
 
 }  // namespace net

@@ -2,6 +2,7 @@
 
 #include <memory>
 #include <string>
+#include <string_view>
 
 #include "host/wait.h"
 #include "net/proxy_candidate.h"
@@ -27,12 +28,9 @@ Tunnel connectThroughSocks(const ProxyCandidate& route, const host::Wait& wait);
 // CONNECT. Logs on when the proxy asks for it.
 Tunnel connectThroughHttp(const ProxyCandidate& route, const host::Wait& wait);
 
-// What all of them begin with: a connection to the first server on the way.
-struct FirstStep {
-    std::unique_ptr<CTCPSocket> socket;  // null when it failed
-    int error = 0;
-    std::string exception = {};  // what was thrown, if anything
-};
-FirstStep connectTo(const HostPortPair& server, const host::Wait& wait);
+// What all of them begin with: a connection to the first server on the way. The log gets what is
+// thrown, between the two texts.
+Tunnel connectTo(const HostPortPair& server, const host::Wait& wait, std::string_view before,
+                 std::string_view after = {});
 
 }  // namespace net

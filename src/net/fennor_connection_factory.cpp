@@ -22,11 +22,8 @@ bool CFennorConnectionFactory::detectProxy(int timeoutSeconds, bool inConsoleUse
 }
 
 std::optional<ManualProxyInfo> CFennorConnectionFactory::getLastGoodProxy() {
-    for (const std::string& host : getSiteHosts()) {
-        const auto destination = net::parseHostPortPair(host);
-        if (!destination)
-            continue;
-        if (auto proxy = getLastGoodProxy(*destination))
+    for (const net::HostPortPair& destination : destinationsOf(getSiteHosts())) {
+        if (auto proxy = getLastGoodProxy(destination))
             return proxy;
     }
     return {};

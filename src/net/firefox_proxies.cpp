@@ -5,18 +5,10 @@
 #include "host/files.h"
 #include "log/log.h"
 #include "net/proxy_config.h"
-#include "platform/file.h"
 #include "text/strings.h"
 
 namespace net {
 namespace {
-
-struct FirefoxProfile {
-    std::string name, path;
-
-    std::string prefsFile() const { return path + "/prefs.js"; }
-    bool hasPrefs() const { return CPath(prefsFile()).isReadable(); }
-};
 
 using Preferences = std::map<std::string, std::string>;
 
@@ -46,60 +38,53 @@ bool isComment(std::string_view line) {
     return line.starts_with('#') || line.starts_with("/*") || line.starts_with(" *");
 }
 
-std::optional<Preferences> readFirefoxPrefs(const std::string& path, std::string_view prefix) {
-    CFile file;
-    if (!file.open(path, "rb"))
+// Those about proxies, by what follows "network.proxy." in their names.
+std::optional<Preferences> readFirefoxPrefs(const std::string& path) {
+    constexpr std::string_view prefix = "network.proxy.";
+    constexpr size_t longestLine = 1022;
+    const auto text = host::readFile(path);
+    if (!text)
         return {};
+    std::vector<std::string> lines = splitAny(*text, "\n");
+    lines.pop_back();  // one without an end isn't complete yet
     Preferences preferences;
-    bool isOverlong = false;
-    char chunk[1024];
-    while (file.gets(chunk, sizeof chunk)) {
-        std::string_view line(chunk);
-        if (!line.empty() && !line.ends_with('\n')) {
-            isOverlong = true;
-            continue;
-        }
-        if (std::exchange(isOverlong, false)) {
+    for (const std::string& whole : lines) {
+        if (whole.size() > longestLine) {
             LOG(SOCK_PROXY, WARNING) << "Skipping overlong line in Firefox proxy config";
             continue;
         }
-        line = trimRight(line);
+        const std::string_view line = trimRight(whole);
         if (line.empty() || isComment(line))
             continue;
         const auto preference = parsePreference(line);
         if (!preference)
             LOG(SOCK_PROXY, DBG1) << "Firefox: Unparsed pref: " << withoutUser(line);
-        else if (startsWith(preference->first, prefix, false))
-            preferences[preference->first] = preference->second;
+        else if (preference->first.starts_with(prefix))
+            preferences[preference->first.substr(prefix.size())] = preference->second;
     }
     return preferences;
 }
 
-std::string valueOf(const Preferences& preferences, const std::string& name) {
-    const auto found = preferences.find("network.proxy." + name);
-    return found == preferences.end() ? "" : found->second;
-}
-
 // As SchemeProxies reads them.
-std::string manualProxies(const Preferences& preferences) {
+std::string manualProxies(Preferences& preferences) {
     const auto port = [&](const std::string& kind) {
-        const std::string text = valueOf(preferences, kind + "_port");
+        const std::string text = preferences[kind + "_port"];
         return text == "0" ? "" : text;
     };
     // With the port, if there is one.
     const auto proxy = [&](const std::string& kind) {
-        const std::string host = valueOf(preferences, kind);
+        const std::string host = preferences[kind];
         return host.empty() || port(kind).empty() ? host : host + ":" + port(kind);
     };
 
     const std::string http = proxy("http");
     LOG(SOCK_PROXY, DBG1) << "Firefox:  HTTP Proxy: " << withoutUser(http);
-    const std::string shared = valueOf(preferences, "share_proxy_settings");
+    const std::string shared = preferences["share_proxy_settings"];
     if (shared == "true" || shared == "1")
         return http;
 
     std::string proxies = http.empty() ? "" : "http=" + http;
-    const std::string given = valueOf(preferences, "socks_version");
+    const std::string given = preferences["socks_version"];
     const std::string version = given.empty() ? "4" : given;
     const struct {
         const char *kind, *name;
@@ -111,22 +96,17 @@ std::string manualProxies(const Preferences& preferences) {
     };
     for (const auto& other : others) {
         LOG(SOCK_PROXY, DBG1) << "Firefox:  " << other.name
-                              << " Proxy: " << withoutUser(valueOf(preferences, other.kind))
-                              << other.version << "[:" << port(other.kind) << "]";
+                              << " Proxy: " << withoutUser(preferences[other.kind]) << other.version
+                              << "[:" << port(other.kind) << "]";
         if (const std::string text = proxy(other.kind); !text.empty())
             proxies += other.prefix + text;
     }
     return proxies;
 }
 
-ProxyConfig configOf(const FirefoxProfile& profile) {
+ProxyConfig configOf(Preferences& preferences) {
     ProxyConfig config;
-    const auto preferences = readFirefoxPrefs(profile.prefsFile(), "network.proxy.");
-    if (!preferences)
-        return config;
-    LOG(SOCK_PROXY, INFO) << "Firefox: Read profile: " << profile.name;
-
-    const std::string type = valueOf(*preferences, "type");
+    const std::string type = preferences["type"];
     LOG(SOCK_PROXY, DBG1) << "Firefox: Detected proxy type: " << type;
     if (type.empty() || type == "0" || type == "3") {
         LOG(SOCK_PROXY, DBG1) << "Firefox:  DIRECT proxy detected";
@@ -136,10 +116,10 @@ ProxyConfig configOf(const FirefoxProfile& profile) {
         LOG(SOCK_PROXY, DBG1) << "Firefox:  WPAD proxy detected";
         config.autoDetect = true;
     } else if (type == "2") {
-        config.pacUrl = valueOf(*preferences, "autoconfig_url");
+        config.pacUrl = preferences["autoconfig_url"];
         LOG(SOCK_PROXY, DBG1) << "Firefox:  PAC proxy detected: " << withoutUser(config.pacUrl);
     } else if (type == "1") {
-        const std::string proxies = manualProxies(*preferences);
+        const std::string proxies = manualProxies(preferences);
         LOG(SOCK_PROXY, DBG1) << "Firefox:  Proxy String: " << withoutUser(proxies);
         config.proxies = SchemeProxies::parse(proxies);
     } else {
@@ -160,14 +140,15 @@ std::vector<ProxyConfig> firefoxProxies() {
     for (const std::string& section : profiles.listSections()) {
         if (!startsWith(section, "Profile", false))
             continue;
-        FirefoxProfile profile{profiles.getValue("Name", {}, section),
-                               profiles.getValue("Path", {}, section)};
-        if (profile.name.empty() || profile.path.empty())
+        const std::string name = profiles.getValue("Name", {}, section);
+        const std::string path = profiles.getValue("Path", {}, section);
+        if (name.empty() || path.empty())
             continue;
-        if (profiles.getValue("IsRelative", {}, section) == "1")
-            profile.path.insert(0, folder);
-        if (profile.hasPrefs())
-            configs.push_back(configOf(profile));
+        const bool isRelative = profiles.getValue("IsRelative", {}, section) == "1";
+        if (auto preferences = readFirefoxPrefs((isRelative ? folder : "") + path + "/prefs.js")) {
+            LOG(SOCK_PROXY, INFO) << "Firefox: Read profile: " << name;
+            configs.push_back(configOf(*preferences));
+        }
     }
     return configs;
 }

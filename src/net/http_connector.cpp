@@ -166,16 +166,13 @@ bool Conversation::connect() {
     if (m_socket && m_socket->isConnected())
         return true;
     const HostPortPair& proxy = m_route.proxy.hostPort;
-    FirstStep first = connectTo(proxy, m_wait);
+    const std::string name = proxy.host() + ":" + std::to_string(proxy.port()) + " ";
+    Tunnel first = connectTo(proxy, m_wait, "HTTP: Exception connecting to " + name);
     m_socket = std::move(first.socket);
     if (m_socket)
         return true;
     m_error = first.error;
-    if (!first.exception.empty())
-        LOG(SOCK_PROXY, ERROR) << "HTTP: Exception connecting to " << proxy.host() << ":"
-                               << proxy.port() << " " << first.exception;
-    LOG(SOCK_PROXY, ERROR) << "HTTP: Error connecting to " << proxy.host() << ":" << proxy.port()
-                           << " " << m_error;
+    LOG(SOCK_PROXY, ERROR) << "HTTP: Error connecting to " << name << m_error;
     return false;
 }
 

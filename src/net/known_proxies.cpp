@@ -45,6 +45,15 @@ std::string sectionOf(const ProxyServer& proxy) {
     return toLower(proxy.ToPacString());
 }
 
+// In a proxy that has been named there.
+Trust trustFrom(const std::string& place) {
+    if (place.empty())
+        return Trust::None;
+    if (place == everywhere)
+        return Trust::Always;
+    return isPresentNetwork(place) ? Trust::Here : Trust::Elsewhere;
+}
+
 }  // namespace
 
 std::string passwordWanted(const ProxyServer& proxy) {
@@ -98,12 +107,7 @@ Trust KnownProxies::trustIn(const ProxyServer& proxy) {
     if (proxy.scheme == ProxyServer::Direct)
         return Trust::Always;
     const std::lock_guard lock(m_mutex);
-    const std::string& place = at(proxy).trustedIn;
-    if (place.empty())
-        return Trust::None;
-    if (place == everywhere)
-        return Trust::Always;
-    return isPresentNetwork(place) ? Trust::Here : Trust::Elsewhere;
+    return trustFrom(at(proxy).trustedIn);
 }
 
 void KnownProxies::trust(const ProxyServer& proxy, Trust trust) {
@@ -130,6 +134,8 @@ void KnownProxies::setCredential(const ProxyServer& proxy,
         record.isOtherNew = record.refusals == 0;
     }
     record.credential = credential;
+    if (isSame(record.reserve, credential))
+        record.reserve.reset();
     record.refusals = 0;
     record.isRight = record.isStored = false;
     record.isRead = true;  // or what is stored would come back
@@ -158,17 +164,13 @@ std::shared_ptr<ICredential> KnownProxies::beginLogon(const ProxyServer& proxy) 
 
 std::optional<ProxyServer> KnownProxies::withoutPassword() {
     constexpr int64_t lately = 100;
-    std::vector<ProxyServer> proxies;
-    {
-        const std::lock_guard lock(m_mutex);
-        for (const auto& [name, record] : m_records) {
-            if (!record.credential && clocks::isRecent(record.askedInVain, lately))
-                proxies.push_back(ProxyServer::FromPacString(name));
-        }
+    const std::lock_guard lock(m_mutex);
+    for (const auto& [name, record] : m_records) {
+        if (!record.credential && clocks::isRecent(record.askedInVain, lately) &&
+            trustFrom(record.trustedIn) >= Trust::Here)
+            return ProxyServer::FromPacString(name);
     }
-    const auto found = std::ranges::find_if(
-        proxies, [this](const ProxyServer& proxy) { return isTrusted(proxy); });
-    return found == proxies.end() ? std::nullopt : std::optional(*found);
+    return {};
 }
 
 void KnownProxies::endLogon(const ProxyServer& proxy,
@@ -188,13 +190,17 @@ void KnownProxies::endLogon(const ProxyServer& proxy,
             record.other = std::exchange(record.reserve, nullptr);
             record.isOtherNew = true;
         }
-        if (record.other)
-            takeOther(record);
+        if (record.other) {
+            std::swap(record.credential, record.other);
+            record.isStored = false;
+        }
+        if (std::exchange(record.isOtherNew, false))
+            record.refused = 0;  // so that it is tried at once
         return write(proxy);
     }
     if (record.other) {
         record.other.reset();
-        record.isStored = false;
+        record.isOtherNew = record.isStored = false;
     }
     const bool isClear = outcome == Outcome::AcceptedInClear;
     const bool isNews = record.refusals > 0 || record.isClear != isClear || !record.isStored ||
@@ -205,13 +211,6 @@ void KnownProxies::endLogon(const ProxyServer& proxy,
         record.hidden = clocks::wallSeconds();
     if (isNews)
         write(proxy);
-}
-
-void KnownProxies::takeOther(Record& record) {
-    std::swap(record.credential, record.other);
-    record.isStored = false;
-    if (std::exchange(record.isOtherNew, false))
-        record.refused = 0;  // so that it is tried at once
 }
 
 bool KnownProxies::mayLogOnInClear(const ProxyServer& proxy) {

@@ -89,7 +89,6 @@ private:
     };
 
     Record& at(const ProxyServer& proxy);
-    static void takeOther(Record& record);
     void write(const ProxyServer& proxy);
     void makeRoom();
 

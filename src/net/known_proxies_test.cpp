@@ -102,6 +102,28 @@ TEST_F(KnownProxiesTest, showsAReservedPasswordOnceThePresentOneIsRefused) {
     EXPECT_EQ(logOn(Outcome::Accepted), "newer");
 }
 
+TEST_F(KnownProxiesTest, showsAReservedPasswordAlsoAfterOneThatHasReplacedAnother) {
+    KnownProxies known = open();
+    known.setCredential(m_proxy, user("before"));
+    known.setCredential(m_proxy, user("present"));
+    known.endLogon(m_proxy, user("present"), Outcome::Accepted);
+    known.reserveCredential(m_proxy, user("new"));
+    known.endLogon(m_proxy, user("present"), Outcome::Refused);
+    const auto shown = toUsernamePasswordCredential(known.beginLogon(m_proxy));
+    ASSERT_TRUE(shown);
+    EXPECT_STREQ(secureWideToUtf8(shown->getPassword()).data(), "new");
+}
+
+TEST_F(KnownProxiesTest, showsAReservedPasswordNoMoreWhenSomebodyHasEnteredIt) {
+    KnownProxies known = open();
+    known.setCredential(m_proxy, user("present"));
+    known.reserveCredential(m_proxy, user("new"));
+    known.setCredential(m_proxy, user("new"));
+    known.endLogon(m_proxy, user("new"), Outcome::Accepted);
+    known.endLogon(m_proxy, user("new"), Outcome::Refused);
+    EXPECT_FALSE(known.beginLogon(m_proxy));
+}
+
 TEST_F(KnownProxiesTest, forgetsThoseWithoutAPasswordFirst) {
     KnownProxies known = open();
     known.setCredential(m_proxy, user("x"));

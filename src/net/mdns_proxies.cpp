@@ -13,15 +13,6 @@ using mdns::QueryResult;
 
 constexpr size_t mostServices = 2;
 
-ProxyConfig configOf(const QueryResult& answer) {
-    ProxyConfig config{.trust = Trust::None};  // anybody may announce one
-    const uint16_t port = answer.srv.port;
-    if (!answer.ipv4Address.empty())
-        config.proxies = SchemeProxies::parse("http=http://" + answer.ipv4Address +
-                                              (port ? ":" + std::to_string(port) : ""));
-    return config;
-}
-
 std::vector<QueryResult> profiles() {
     TRACE(SOCK_PROXY, DBG1, "net::ProxyConfigServiceMDNS::Profiles");
     mdns::setLogSink([](const std::string& line) {
@@ -64,7 +55,11 @@ std::vector<ProxyConfig> mdnsProxies() {
                               << ", Ip4: " << each.ipv4Address << ", weight: " << each.srv.weight
                               << ", priority: " << each.srv.priority
                               << ", mDNS name: " << each.srv.target;
-        configs.push_back(configOf(each));
+        ProxyConfig& config = configs.emplace_back();
+        config.trust = Trust::None;  // anybody may announce one
+        const std::string port = each.srv.port ? ":" + std::to_string(each.srv.port) : "";
+        if (!each.ipv4Address.empty())
+            config.proxies = SchemeProxies::parse("http=http://" + each.ipv4Address + port);
     }
     return configs;
 }

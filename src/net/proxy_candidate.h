@@ -16,7 +16,7 @@ struct ProxyCandidate {
 
     bool isTrusted() const { return trust >= net::Trust::Here; }
 
-    // For sets without repetition. Here host names differ in the case of their letters.
+    // To find the same route again. Here host names differ in the case of their letters.
     bool operator<(const ProxyCandidate& other) const {
         const auto key = [](const ProxyCandidate& route) {
             const net::HostPortPair& to = route.destination;
@@ -24,4 +24,5 @@ struct ProxyCandidate {
         };
         return key(*this) < key(other);
     }
+    bool operator==(const ProxyCandidate& other) const { return !(*this < other || other < *this); }
 };

@@ -1,5 +1,7 @@
 #include "net/proxy_config.h"
 
+#include <map>
+
 #include "host/proxy/desktop_proxies.h"
 #include "host/user.h"
 #include "log/log.h"
@@ -15,27 +17,28 @@ std::vector<std::string> splitNonEmpty(std::string_view text, std::string_view d
     return parts;
 }
 
-}  // namespace
-
-ProxyServer* SchemeProxies::slotFor(std::string_view scheme) {
-    const std::pair<std::string_view, ProxyServer*> slots[] = {
-        {"http", &http}, {"https", &https}, {"ftp", &ftp}, {"socks", &socks}};
-    for (const auto& [name, slot] : slots) {
-        if (equalsIgnoreCase(name, scheme))
-            return slot;
-    }
-    return nullptr;
+// What somebody has entered. If it is anything, the log hears of it.
+const std::string& logged(const char* what, const std::string& text) {
+    if (!text.empty())
+        LOG(SOCK_PROXY, DBG1) << what << withoutUser(text);
+    return text;
 }
+
+}  // namespace
 
 SchemeProxies SchemeProxies::parse(std::string_view text) {
     SchemeProxies proxies;
+    const std::map<std::string_view, ProxyServer*, IgnoreCase> slots = {{"http", &proxies.http},
+                                                                        {"https", &proxies.https},
+                                                                        {"ftp", &proxies.ftp},
+                                                                        {"socks", &proxies.socks}};
     for (const std::string& entry : splitNonEmpty(text, ";")) {
         const std::vector<std::string> words = splitNonEmpty(entry, "=");
         for (size_t i = 0; i + 1 < words.size(); i += 2) {
             proxies.mode = PerScheme;
-            if (ProxyServer* const slot = proxies.slotFor(trim(words[i])))
-                *slot = ProxyServer::FromString(
-                    words[i + 1], slot == &proxies.socks ? ProxyServer::Socks4 : ProxyServer::Http);
+            if (const auto slot = slots.find(trim(words[i])); slot != slots.end())
+                *slot->second = ProxyServer::FromString(
+                    words[i + 1], slot->first == "socks" ? ProxyServer::Socks4 : ProxyServer::Http);
         }
         // A word by itself is a proxy for everything, and ends the list.
         if (words.size() % 2 != 0 && proxies.mode == None) {
@@ -58,26 +61,17 @@ ProxyConfig userProxies() {
         LOG(SOCK_PROXY, DBG1) << "WinHTTP proxy configured for auto detection";
         config.autoDetect = true;
         if (const auto url = detectPacUrl()) {
-            config.pacUrl = *url;
+            config.pacUrl = logged("WinHTTP autodeteted PAC URL ", *url);
             config.trustInScript = Trust::Here;
-            LOG(SOCK_PROXY, DBG1) << "WinHTTP autodeteted PAC URL " << withoutUser(*url);
         } else {
             LOG(SOCK_PROXY, ERROR) << "WinHTTP failed to autodetect PAC URL (" << url.code() << ")";
         }
     }
-    if (!settings->proxy.empty()) {
-        LOG(SOCK_PROXY, DBG1) << "WinHTTP explicit proxy configured: "
-                              << withoutUser(settings->proxy);
-        config.proxies = SchemeProxies::parse(settings->proxy);
-    }
-    if (!settings->bypass.empty()) {
-        config.bypassList = settings->bypass;
-        LOG(SOCK_PROXY, DBG1) << "WinHTTP proxy bypass list detected: " << settings->bypass;
-    }
+    config.proxies =
+        SchemeProxies::parse(logged("WinHTTP explicit proxy configured: ", settings->proxy));
+    config.bypassList = logged("WinHTTP proxy bypass list detected: ", settings->bypass);
     if (!settings->pacUrl.empty()) {
-        LOG(SOCK_PROXY, DBG1) << "WinHTTP auto configure URL detected: "
-                              << withoutUser(settings->pacUrl);
-        config.pacUrl = settings->pacUrl;
+        config.pacUrl = logged("WinHTTP auto configure URL detected: ", settings->pacUrl);
         config.trustInScript = Trust::Always;
     }
     return config;
@@ -109,13 +103,9 @@ ProxyConfig machineProxies() {
         LOG(SOCK_PROXY, DBG1) << "WinHTTP Service configured not to use a proxy";
         return config;
     }
-    LOG(SOCK_PROXY, DBG1) << "WinHTTP Service direct proxy detected: "
-                          << withoutUser(settings->proxy);
-    config.proxies = SchemeProxies::parse(settings->proxy);
-    if (!settings->bypass.empty()) {
-        config.bypassList = settings->bypass;
-        LOG(SOCK_PROXY, DBG1) << "WinHTTP Service proxy bypass detected: " << settings->bypass;
-    }
+    config.proxies =
+        SchemeProxies::parse(logged("WinHTTP Service direct proxy detected: ", settings->proxy));
+    config.bypassList = logged("WinHTTP Service proxy bypass detected: ", settings->bypass);
     return config;
 }
 
@@ -127,20 +117,12 @@ ProxyConfig defaultConnectionProxies() {
         return config;
     }
     config.isAdministrators = host::currentUid() == 0;
-    if (settings->autoDetect) {
+    config.autoDetect = settings->autoDetect;
+    if (config.autoDetect)
         LOG(SOCK_PROXY, DBG1) << "WinINET configured to autodetect";
-        config.autoDetect = true;
-    }
-    if (!settings->pacUrl.empty()) {
-        LOG(SOCK_PROXY, DBG1) << "WinINET configured to use PAC url: "
-                              << withoutUser(settings->pacUrl);
-        config.pacUrl = settings->pacUrl;
-    }
-    if (!settings->proxy.empty()) {
-        LOG(SOCK_PROXY, DBG1) << "WinINET configured to use proxy: "
-                              << withoutUser(settings->proxy);
-        config.proxies = SchemeProxies::parse(settings->proxy);
-    }
+    config.pacUrl = logged("WinINET configured to use PAC url: ", settings->pacUrl);
+    config.proxies =
+        SchemeProxies::parse(logged("WinINET configured to use proxy: ", settings->proxy));
     LOG(SOCK_PROXY, DBG1) << "WinINET configured to use DIRECT";
     config.bypassList = settings->bypass;
     return config;

@@ -19,9 +19,6 @@ struct SchemeProxies {
     Mode mode = None;
     ProxyServer single;
     ProxyServer http, https, ftp, socks;
-
-private:
-    ProxyServer* slotFor(std::string_view scheme);
 };
 
 struct ProxyConfig {

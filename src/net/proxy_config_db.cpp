@@ -24,17 +24,9 @@ std::recursive_mutex& storeMutex() {
 }
 
 std::string sectionName(const HostPortPair& destination, ProxyConfigDB::EntryKind kind) {
-    switch (kind) {
-        case ProxyConfigDB::GlobalManual:
-            return "Manual";
-        case ProxyConfigDB::HostManual:
-            return joinSections(destination.ToString(), "Manual");
-        case ProxyConfigDB::LastGood:
-            return joinSections(destination.ToString(), "LastGood");
-        case ProxyConfigDB::Detected:
-            break;
-    }
-    return joinSections(destination.ToString(), "Detected");
+    constexpr const char* names[] = {"Manual", "Manual", "LastGood", "Detected"};  // by kind
+    return joinSections(kind == ProxyConfigDB::GlobalManual ? "" : destination.ToString(),
+                        names[kind]);
 }
 
 // Where the entries of a kind are.
@@ -49,11 +41,23 @@ std::vector<std::string> entrySections(AConfigDB& store, const HostPortPair& des
     return sections;
 }
 
-bool isSameProxy(const ProxyServer& a, const ProxyServer& b) {
-    return a.scheme == b.scheme && (a.scheme == ProxyServer::Direct || a.hostPort == b.hostPort);
+auto isFor(const ProxyServer& proxy) {
+    return [&](const ProxyConfigEntry& entry) {
+        return entry.proxy.scheme == proxy.scheme &&
+               (proxy.scheme == ProxyServer::Direct || entry.proxy.hostPort == proxy.hostPort);
+    };
 }
 
 }  // namespace
+
+std::vector<HostPortPair> destinationsOf(const std::vector<std::string>& hosts) {
+    std::vector<HostPortPair> destinations;
+    for (const std::string& host : hosts) {
+        if (auto destination = net::parseHostPortPair(host))
+            destinations.push_back(std::move(*destination));
+    }
+    return destinations;
+}
 
 ProxyConfigDB::ProxyConfigDB(AConfigDB& store, char protectionLevel,
                              std::shared_ptr<net::KnownProxies> known)
@@ -104,7 +108,7 @@ void ProxyConfigDB::Add(const HostPortPair& destination, EntryKind kind,
         return write(section, entry);
 
     const size_t count = entries.size();
-    std::erase_if(entries, [&](const auto& old) { return isSameProxy(old.proxy, entry.proxy); });
+    std::erase_if(entries, isFor(entry.proxy));
     if (entries.size() < count || count >= mostDetected) {
         while (entries.size() >= mostDetected) {
             // A password is what can't be found again.
@@ -130,8 +134,7 @@ void ProxyConfigDB::Remove(const HostPortPair& destination, EntryKind kind,
     std::vector<ProxyConfigEntry> entries;
     if (proxy) {
         entries = Get(destination, kind);
-        if (std::erase_if(entries,
-                          [&](const auto& old) { return isSameProxy(old.proxy, *proxy); }) == 0)
+        if (std::erase_if(entries, isFor(*proxy)) == 0)
             return;
     }
     rewriteDetected(section, entries);
@@ -140,10 +143,9 @@ void ProxyConfigDB::Remove(const HostPortPair& destination, EntryKind kind,
 std::vector<ProxyCandidate> ProxyConfigDB::buildCandidates(
     const std::vector<HostPortPair>& destinations) const {
     std::vector<ProxyCandidate> routes;
-    std::set<ProxyCandidate> known;
-    const auto add = [&](ProxyCandidate route) {
-        if (known.insert(route).second)
-            routes.push_back(std::move(route));
+    const auto add = [&](const ProxyCandidate& route) {
+        if (std::ranges::count(routes, route) == 0)
+            routes.push_back(route);
     };
     const auto addKind = [&](EntryKind kind) {
         for (const HostPortPair& destination : destinations) {
@@ -163,28 +165,24 @@ std::vector<ProxyCandidate> ProxyConfigDB::buildCandidates(
     return routes;
 }
 
-std::vector<ProxyServer> ProxyConfigDB::provenProxies() const {
+std::vector<ProxyCandidate> ProxyConfigDB::provenRoutes(
+    const std::vector<HostPortPair>& destinations) const {
     std::vector<ProxyServer> proxies;
     const auto add = [&](const HostPortPair& destination, EntryKind kind) {
-        for (const ProxyConfigEntry& entry : Get(destination, kind)) {
-            if (std::ranges::count(proxies, entry.proxy) == 0)
-                proxies.push_back(entry.proxy);
-        }
+        for (const ProxyConfigEntry& entry : Get(destination, kind))
+            proxies.push_back(entry.proxy);
     };
     add({}, GlobalManual);
     add({}, Detected);
-    for (const HostPortPair& destination : destinations())
+    for (const HostPortPair& destination : destinationsOf(m_store.listSections()))
         add(destination, LastGood);
-    return proxies;
-}
 
-std::vector<HostPortPair> ProxyConfigDB::destinations() const {
-    std::vector<HostPortPair> destinations;
-    for (const std::string& section : m_store.listSections()) {
-        if (auto destination = net::parseHostPortPair(section))
-            destinations.push_back(std::move(*destination));
+    std::vector<ProxyCandidate> routes;
+    for (const HostPortPair& destination : destinations) {
+        for (const ProxyServer& proxy : proxies)
+            routes.push_back({proxy, destination, {}, m_known->trustIn(proxy)});
     }
-    return destinations;
+    return routes;
 }
 
 void ProxyConfigDB::copyEntriesFrom(AConfigDB& other, const std::vector<HostPortPair>& destinations,
@@ -217,12 +215,10 @@ void ProxyConfigDB::recordResult(const ProxyCandidate& route, int result) {
         m_known->trust(route.proxy, route.trust);
     if (result == net::Connected)
         Add(route.destination, LastGood, entry);
-    const auto isKnown = [&] {
-        return std::ranges::any_of(Get(route.destination, Detected), [&](const auto& old) {
-            return isSameProxy(old.proxy, entry.proxy);
-        });
+    const auto isNew = [&] {
+        return std::ranges::none_of(Get(route.destination, Detected), isFor(route.proxy));
     };
-    if (result == net::Connected || (result == net::AuthRequired && !isKnown()))
+    if (result == net::Connected || (result == net::AuthRequired && isNew()))
         Add(route.destination, Detected, entry);
 }
 
@@ -249,13 +245,13 @@ std::optional<ProxyConfigEntry> ProxyConfigDB::read(const std::string& section) 
 // Earlier versions keep passwords only in the entries, in each its own. The one that worked last is
 // the best; the one that somebody has entered may be newer.
 void ProxyConfigDB::inheritCredentials(const ProxyServer& proxy) const try {
-    std::vector<HostPortPair> all = destinations();
+    std::vector<HostPortPair> all = destinationsOf(m_store.listSections());
     all.emplace_back();  // for the one that is for all
     for (const EntryKind kind : {Detected, HostManual, GlobalManual, LastGood}) {
         for (const HostPortPair& destination : all) {
             for (const std::string& section : entrySections(m_store, destination, kind)) {
                 const std::string text = m_store.getValue("Proxy", {}, section);
-                if (text.empty() || !isSameProxy(ProxyServer::FromPacString(text), proxy))
+                if (text.empty() || !isFor(proxy)({ProxyServer::FromPacString(text), nullptr}))
                     continue;
                 if (const auto credential =
                         net::readProxyCredential(m_store, section, m_protectionLevel))
@@ -280,9 +276,9 @@ void ProxyConfigDB::write(const std::string& section, const ProxyConfigEntry& en
 void ProxyConfigDB::rewriteDetected(const std::string& section,
                                     const std::vector<ProxyConfigEntry>& entries) {
     m_store.deleteSection(section);
-    std::set<ProxyCandidate> written;
+    std::set<ProxyServer> written;
     for (const ProxyConfigEntry& entry : entries) {
-        if (written.insert({entry.proxy, {}}).second)
+        if (written.insert(entry.proxy).second)
             write(joinSections(section, std::to_string(written.size())), entry);
     }
 }
@@ -329,25 +325,19 @@ void ProxyConfigDB::migrateSection(const std::string& section, EntryKind kind,
                         : method == "200" ? ProxyServer::Socks4
                                           : ProxyServer::Invalid;
     const auto isPort = [](int number) { return number == uint16_t(number); };
-    if (scheme == ProxyServer::Invalid) {
-        LOG(SOCK_PROXY, DBG1) << "Unrecognized proxy method: " << method;
-        return;
-    }
-    if (!isPort(proxyPort)) {
-        LOG(SOCK_PROXY, DBG1) << "Invalid proxy port: " << proxyPort;
-        return;
-    }
-    if (!isPort(port)) {
-        LOG(SOCK_PROXY, DBG1) << "Invalid port: " << port;
-        return;
-    }
-    if (host.empty() && kind != GlobalManual) {
-        LOG(SOCK_PROXY, DBG1) << "Missing host";
-        return;
-    }
-    if (!isValidHostname(host) || !isValidHostname(proxyHost)) {
-        LOG(SOCK_PROXY, DBG1) << "Invalid host: " << host << ", " << proxyHost;
-        return;
+    const std::pair<bool, std::string> flaws[] = {
+        {scheme == ProxyServer::Invalid, "Unrecognized proxy method: " + method},
+        {!isPort(proxyPort), "Invalid proxy port: " + std::to_string(proxyPort)},
+        {!isPort(port), "Invalid port: " + std::to_string(port)},
+        {host.empty() && kind != GlobalManual, "Missing host"},
+        {!isValidHostname(host) || !isValidHostname(proxyHost),
+         "Invalid host: " + host + ", " + proxyHost},
+    };
+    for (const auto& [isThere, flaw] : flaws) {
+        if (isThere) {
+            LOG(SOCK_PROXY, DBG1) << flaw;
+            return;
+        }
     }
 
     const ProxyServer proxy{scheme, {proxyHost, uint16_t(proxyPort)}};

@@ -8,6 +8,9 @@
 #include "config/config_db.h"
 #include "net/proxy_candidate.h"
 
+// Of texts like "example.com:443" those that can be read.
+std::vector<net::HostPortPair> destinationsOf(const std::vector<std::string>& hosts);
+
 struct ProxyConfigEntry {
     net::ProxyServer proxy;
     std::shared_ptr<ICredential> credential;  // may be empty
@@ -56,9 +59,11 @@ public:
     // trusted.
     std::vector<ProxyCandidate> buildCandidates(
         const std::vector<net::HostPortPair>& destinations) const;
-    // Those for all destinations, and what led to any of them last: that may be the way to the
-    // others, and nobody else may know it. None twice.
-    std::vector<net::ProxyServer> provenProxies() const;
+    // The same without what was detected earlier: through the proxies that are for all
+    // destinations, and through those that led to any other last, as nobody else may know them.
+    // Some come twice.
+    std::vector<ProxyCandidate> provenRoutes(
+        const std::vector<net::HostPortPair>& destinations) const;
     // Adds what another store knows of the destinations, but no more than so many proxies of those
     // that worked last or were detected. Anything may be in that store, so none of it is trusted.
     void copyEntriesFrom(AConfigDB& other, const std::vector<net::HostPortPair>& destinations,
@@ -70,7 +75,6 @@ public:
 private:
     std::optional<ProxyConfigEntry> read(const std::string& section) const;
     void inheritCredentials(const net::ProxyServer& proxy) const;
-    std::vector<net::HostPortPair> destinations() const;
     void write(const std::string& section, const ProxyConfigEntry& entry);
     void rewriteDetected(const std::string& section, const std::vector<ProxyConfigEntry>& entries);
     void migrate();

@@ -4,7 +4,6 @@
 #include <map>
 #include <mutex>
 #include <set>
-#include <utility>
 
 #include "log/log.h"
 #include "net/proxy_config.h"
@@ -73,7 +72,7 @@ struct ScriptRun {
     size_t share = 0;  // of the present script: routes that it may still name
     host::AbortFlag abort = false;
     std::mutex mutex;
-    std::vector<ProxyCandidate> found;  // and not yet taken
+    std::function<void(const ProxyCandidate&)> onFound;  // none when nobody waits any more
 
     void run() {
         constexpr std::chrono::seconds patience(20);  // to fetch one, with all redirections
@@ -115,18 +114,19 @@ struct ScriptRun {
                 return false;
             }
             --share;
-            if (old != known.end())
-                known.erase(old);
+            known.erase(route);
             known.insert(route);
             const std::lock_guard lock(mutex);
-            found.push_back(route);
+            if (onFound)
+                onFound(route);
         }
         return true;
     }
 
-    std::vector<ProxyCandidate> takeFound() {
+    void cancel() {
+        abort = true;
         const std::lock_guard lock(mutex);
-        return std::exchange(found, {});
+        onFound = nullptr;
     }
 };
 
@@ -141,15 +141,11 @@ void addRoutes(const std::vector<net::ProxyConfig>& configs,
         }
         if (!config.pacUrl.empty()) {
             LOG(SOCK_PROXY, DBG3) << "Found PAC URL " << net::withoutUser(config.pacUrl);
-            const auto known =
-                std::ranges::find(gathered.pacUrls, config.pacUrl, &ProxyScript::url);
+            auto known = std::ranges::find(gathered.pacUrls, config.pacUrl, &ProxyScript::url);
             if (known == gathered.pacUrls.end())
-                gathered.pacUrls.push_back(
-                    {config.pacUrl, config.isAdministrators, config.trustInScript});
-            else {
-                known->mayLogOn |= config.isAdministrators;
-                known->trust = std::max(known->trust, config.trustInScript);
-            }
+                known = gathered.pacUrls.insert(known, {config.pacUrl, false, Trust::None});
+            known->mayLogOn |= config.isAdministrators;
+            known->trust = std::max(known->trust, config.trustInScript);
         }
         const net::SchemeProxies& own = config.proxies;
         for (const ProxyServer& proxy : {own.single, own.http, own.https, own.ftp, own.socks}) {
@@ -197,6 +193,7 @@ void resolveProxyScripts(const std::vector<HostPortPair>& destinations,
     run->destinations = destinations;
     run->scripts = gathered.pacUrls;
     run->known = {gathered.routes.begin(), gathered.routes.end()};
+    run->onFound = onFound;
     // That of the network, unless an administrator has named another. What some user has entered
     // must not keep the machine from it.
     const auto isTrusted = [](const ProxyScript& script) { return script.trust != Trust::None; };
@@ -210,13 +207,9 @@ void resolveProxyScripts(const std::vector<HostPortPair>& destinations,
 
     CThread thread;
     thread.start("pac_thread", [run] { run->run(); });
-    const host::Waiting waiting(wait);
-    bool isDone = false;
-    while (!isDone && !waiting.over()) {
-        isDone = thread.wait({std::min(waiting.slice(), std::chrono::milliseconds(100))});
-        std::ranges::for_each(run->takeFound(), onFound);
-    }
-    run->abort = true;
+    if (thread.wait(wait))
+        return;
+    run->cancel();
     constexpr std::chrono::milliseconds patience(500);  // only looking up a name takes longer
     if (!thread.wait({patience}))
         thread.abandon();

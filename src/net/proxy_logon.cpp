@@ -1,5 +1,7 @@
 #include "net/proxy_logon.h"
 
+#include <algorithm>
+
 #include "host/aside.h"
 #include "host/proxy/proxy_settings.h"
 #include "log/log.h"
@@ -16,29 +18,11 @@ using security::WipedVector;
 
 namespace {
 
-using Scheme = ProxyLogon::Scheme;
-
-constexpr std::pair<Scheme, std::string_view> schemeNames[] = {
+constexpr std::pair<ProxyLogon::Scheme, std::string_view> schemeNames[] = {
     {ProxyLogon::Negotiate, "Negotiate"},
     {ProxyLogon::NTLM, "NTLM"},
     {ProxyLogon::Basic, "Basic"},
 };
-
-std::string_view schemeName(Scheme scheme) {
-    for (const auto& [known, name] : schemeNames) {
-        if (known == scheme)
-            return name;
-    }
-    return {};
-}
-
-Scheme nextScheme(Scheme failed, unsigned offered) {
-    for (const auto& [scheme, name] : schemeNames) {
-        if (scheme > failed && offered & scheme)
-            return scheme;
-    }
-    return ProxyLogon::None;
-}
 
 // Administrators write it into the machine's environment.
 std::shared_ptr<ICredential> machinesCredential(const net::ProxyServer& proxy) {
@@ -55,8 +39,11 @@ void append(WipedVector<char>& secret, std::string_view text) {
 
 }  // namespace
 
-void ProxyLogon::moveTo(Scheme scheme) {
-    m_scheme = scheme;
+void ProxyLogon::moveOn() {
+    const auto* const next = std::ranges::find_if(schemeNames, [this](const auto& each) {
+        return each.first > m_scheme && m_offered & each.first;
+    });
+    m_scheme = next == std::end(schemeNames) ? None : next->first;
     m_isShown = false;
     m_context.reset();
 }
@@ -140,11 +127,11 @@ bool ProxyLogon::choose(const std::vector<std::string>& offers) {
 
     if (!(m_offered & m_scheme)) {
         LOG(SOCK_PROXY, DBG3) << "HTTP: Proxy no longer supports " << int(m_scheme);
-        moveTo(nextScheme(m_scheme, m_offered));
+        moveOn();
         LOG(SOCK_PROXY, DBG3) << "HTTP: Trying " << int(m_scheme);
     }
     while (m_scheme & m_failed)
-        moveTo(nextScheme(m_scheme, m_offered));
+        moveOn();
     if (m_scheme == None && m_refusals > 0)
         end(Outcome::Refused);
     return m_scheme != None;
@@ -162,11 +149,11 @@ bool ProxyLogon::answer(WipedVector<char>& authorization) {
         LOG(SOCK_PROXY, ERROR) << "HTTP: Authentication failure: " << error.what();
     }
     if (token.empty()) {
-        giveUp();
+        m_failed |= m_scheme;
+        m_context.reset();
         return true;
     }
-    append(authorization, schemeName(m_scheme));
-    append(authorization, " ");
+    append(authorization, m_scheme == NTLM ? "NTLM " : "Negotiate ");
     append(authorization, base64Encode(token));
     // The first words only say who is there, or show a ticket.
     m_isShown = !m_challenges[m_scheme].empty();
@@ -251,7 +238,7 @@ bool ProxyLogon::finish(const std::vector<std::string>& offers) {
         return true;
     if (offers.empty()) {
         LOG(SOCK_PROXY, ERROR) << "HTTP: Negotiating SPNEGO and final leg missing.";
-        moveTo(nextScheme(m_scheme, m_offered));
+        moveOn();
         return false;
     }
 
@@ -271,7 +258,7 @@ bool ProxyLogon::finish(const std::vector<std::string>& offers) {
         LOG(SOCK_PROXY, ERROR) << "HTTP: SPNEGO exception: " << error.what();
     }
     LOG(SOCK_PROXY, ERROR) << "HTTP: Unable to complete final SPNEGO leg";
-    giveUp();
-    moveTo(nextScheme(m_scheme, m_offered));
+    m_failed |= m_scheme;
+    moveOn();
     return false;
 }

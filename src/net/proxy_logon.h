@@ -4,7 +4,6 @@
 #include <map>
 #include <memory>
 #include <string>
-#include <string_view>
 #include <vector>
 
 #include "net/gss/sspi_context.h"
@@ -71,11 +70,7 @@ private:
 
     void readOffers(const std::vector<std::string>& offers);
     void end(Outcome outcome);
-    void moveTo(Scheme scheme);
-    void giveUp() {
-        m_failed |= m_scheme;
-        m_context.reset();
-    }
+    void moveOn();  // to the next scheme that is offered, if any
     std::string nextToken();
     std::string firstToken();
     bool answerBasic(security::WipedVector<char>& authorization);

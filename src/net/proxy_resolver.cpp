@@ -18,12 +18,7 @@
 namespace net {
 namespace {
 
-enum : host::ErrorCode {
-    TimedOut = host::Error::RequestTimedOut,
-    LogonWanted = host::Error::LogonRequired,
-    NotFetched = 12167,
-};
-
+constexpr host::ErrorCode notFetched = 12167;
 constexpr std::chrono::seconds connectTimeout(10), exchangeTimeout(10);
 constexpr size_t largestScript = 1 << 20;
 constexpr int mostRedirections = 5;
@@ -91,7 +86,7 @@ host::Result<std::string> fetch(std::string url, bool mayLogOn, const host::Abor
                 LOG(SOCK_PROXY, WARNING)
                     << "No logon for the proxy script at " << authorityOf(address)
                     << (mayLogOn ? "" : ", as no administrator of this machine has set that host");
-                return host::Failure{LogonWanted};
+                return host::Failure{host::Error::LogonRequired};
             }
             if (status / 100 != 3)
                 break;
@@ -103,7 +98,8 @@ host::Result<std::string> fetch(std::string url, bool mayLogOn, const host::Abor
     } catch (const std::exception& error) {
         LOG(SOCK_PROXY, ERROR) << "Unable to fetch the proxy script: " << error.what();
     }
-    return host::Failure{waiting.over() ? TimedOut : NotFetched};
+    return host::Failure{waiting.over() ? host::ErrorCode(host::Error::RequestTimedOut)
+                                        : notFetched};
 }
 
 // The script of the network that this machine is in.

@@ -7,7 +7,6 @@
 #include "host/error.h"
 #include "host/wait.h"
 #include "socket/proxy_server.h"
-#include "socket/socket.h"
 
 namespace net {
 

@@ -1,7 +1,6 @@
 #include "net/route_runner.h"
 
 #include <algorithm>
-#include <map>
 #include <optional>
 
 #include "net/threaded_connector.h"
@@ -13,17 +12,6 @@ namespace {
 
 constexpr auto scriptTimeout = 60s;
 constexpr int firstSocketError = 10000;
-
-// Those that scripts have named aren't among the gathered ones, and come last.
-void sortAsGathered(std::vector<ProxyCandidate>& routes, const GatheredRoutes& gathered) {
-    std::map<ProxyCandidate, size_t> places;
-    for (const ProxyCandidate& route : gathered.routes)
-        places.emplace(route, places.size());
-    std::ranges::stable_sort(routes, {}, [&](const ProxyCandidate& route) {
-        const auto place = places.find(route);
-        return place == places.end() ? places.size() : place->second;
-    });
-}
 
 }  // namespace
 
@@ -66,8 +54,8 @@ RouteResults tryRoutes(const GatheredRoutes& gathered,
             trouble = job.trouble();
             results.connection.trouble = trouble->reason;
         }
-        if (result >= firstSocketError)
-            results.unreachable.push_back(route.proxy);
+        if (result >= firstSocketError && route.proxy.scheme != net::ProxyServer::Direct)
+            results.deadProxies.push_back(route.proxy);
         proxies.recordResult(route, result);
     };
 
@@ -78,21 +66,28 @@ RouteResults tryRoutes(const GatheredRoutes& gathered,
     }
 
     size_t proxied = 0;
-    std::vector<ProxyCandidate> fromElsewhere;  // unless this network's script names them, too
+    std::vector<ProxyCandidate> fromElsewhere;  // last, unless this network's script names them
     for (const ProxyCandidate& route : routes) {
         if (route.trust == net::Trust::Elsewhere)
             fromElsewhere.push_back(route);
         else if (route.proxy.scheme == net::ProxyServer::Direct || ++proxied <= mostPings)
             add(route);
     }
+    const auto addNamed = [&](const ProxyCandidate& route) {
+        std::erase(fromElsewhere, route);
+        add(route);
+    };
     bool areScriptsAsked = false;
-    connector.run({.all = wait, .eachJob = 60s, .threads = 10}, onResult,
-                  [&](const host::AbortFlag& abort) {
-                      if (std::exchange(areScriptsAsked, true))
-                          return;
-                      resolveProxyScripts(destinations, gathered, {scriptTimeout, &abort}, add);
-                      std::ranges::for_each(fromElsewhere, add);
-                  });
-    sortAsGathered(results.wantPassword, gathered);
+    connector.run(
+        {.all = wait, .eachJob = 60s, .threads = 10}, onResult, [&](const host::AbortFlag& abort) {
+            if (std::exchange(areScriptsAsked, true))
+                return;
+            resolveProxyScripts(destinations, gathered, {scriptTimeout, &abort}, addNamed);
+            std::ranges::for_each(fromElsewhere, add);
+        });
+    // Those that scripts have named aren't among the gathered ones, and come last.
+    std::ranges::stable_sort(results.wantPassword, {}, [&](const ProxyCandidate& route) {
+        return std::ranges::find(gathered.routes, route) - gathered.routes.begin();
+    });
     return results;
 }

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <memory>
 #include <vector>
 
 #include "net/appliance_connect_job.h"
@@ -14,7 +13,7 @@ struct RouteResults {
     size_t worked = 0;
     std::string host;                          // the last that it led to
     std::vector<ProxyCandidate> wantPassword;  // in the order in which they were gathered
-    std::vector<net::ProxyServer> unreachable;
+    std::vector<net::ProxyServer> deadProxies;
 };
 
 constexpr size_t mostPings = 30;  // through proxies of one search, not counting those of scripts

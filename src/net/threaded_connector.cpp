@@ -12,6 +12,17 @@
 #include "socket/socket_watch.h"
 
 namespace net {
+namespace {
+
+// What is thrown is logged.
+template <class Call>
+void attempt(Call call) try {
+    call();
+} catch (const std::exception& error) {
+    LOG(SOCK_PROXY, ERROR) << "exception -- " << error.what();
+}
+
+}  // namespace
 
 // What the threads share. One that is left behind keeps it alive and finds it cancelled.
 class ThreadedConnector::Run {
@@ -118,11 +129,7 @@ private:
         m_hasNewJobs = false;
         m_isAsking = true;
         lock.unlock();
-        try {
-            m_onIdle(m_cancelled);
-        } catch (const std::exception& error) {
-            LOG(SOCK_PROXY, ERROR) << "exception -- " << error.what();
-        }
+        attempt([&] { m_onIdle(m_cancelled); });
         lock.lock();
         m_isAsking = false;
         m_changed.notify_all();
@@ -131,23 +138,15 @@ private:
 
     int connect(ConnectJob& job, std::chrono::milliseconds share) {
         const SocketWatch watch({share, &m_cancelled});
-        try {
-            return job.Connect({m_limits.eachJob, &m_cancelled});
-        } catch (const std::exception& error) {
-            LOG(SOCK_PROXY, ERROR) << "exception -- " << error.what();
-            return Failed;
-        }
+        int result = Failed;
+        attempt([&] { result = job.Connect({m_limits.eachJob, &m_cancelled}); });
+        return result;
     }
 
     void report(ConnectJob& job, int result) {
         const std::lock_guard lock(m_resultMutex);
-        if (m_cancelled)
-            return;
-        try {
-            m_onResult(job, result);
-        } catch (const std::exception& error) {
-            LOG(SOCK_PROXY, ERROR) << "exception -- " << error.what();
-        }
+        if (!m_cancelled)
+            attempt([&] { m_onResult(job, result); });
     }
 
     const Limits m_limits;

@@ -12,6 +12,7 @@
 #include "log/log.h"
 #include "net/proxy_config.h"
 #include "runtime/clocks.h"
+#include "runtime/scope_exit.h"
 #include "runtime/thread.h"
 #include "text/strings.h"
 
@@ -31,56 +32,6 @@ void add(Texts& texts, const std::string& text) {
     if (!text.empty() && text.size() <= longestText)
         texts[toLower(text)] = text;
 }
-
-// A user's hive that is readable while the object lives, below HKEY_USERS.
-class UserHive {
-public:
-    UserHive(const std::string& sid, const std::string& prefix) : m_sid(sid) {
-        if (RegistryKey::open(Hive::Users, sid, host::Open::Read)) {
-            m_root = sid;
-            return;
-        }
-        const std::string folder = profileFolder(sid);
-        if (folder.empty())
-            return;
-        const std::string file = folder + "/NTUSER.DAT";
-        const host::ErrorCode error = host::mountHive(prefix + sid, file);
-        if (!error)
-            m_root = prefix + sid;
-        else if (error != host::Error::NotFound)  // not everybody has entered something
-            LOG(SOCK_PROXY, ERROR) << "Failed to load hive for " << sid << " from " << file << ": "
-                                   << error << " -- skipping profile";
-    }
-    ~UserHive() {
-        if (m_root.empty() || m_root == m_sid)
-            return;
-        if (const host::ErrorCode error = host::unmountHive(m_root))
-            LOG(SOCK_PROXY, ERROR) << "Failed to unload hive for " << m_sid << ": " << error;
-    }
-    UserHive(const UserHive&) = delete;
-    UserHive& operator=(const UserHive&) = delete;
-
-    // Empty when there is nothing to read.
-    const std::string& root() const { return m_root; }
-
-private:
-    static std::string profileFolder(const std::string& sid) {
-        const auto profile =
-            RegistryKey::open(Hive::LocalMachine, profileList + ("\\" + sid), host::Open::Read);
-        if (!profile) {
-            LOG(SOCK_PROXY, ERROR) << "failed to open the profile SID for getting the profile path";
-            return {};
-        }
-        const auto path = profile->value("ProfileImagePath");
-        if (path && (path->type == AConfigDB::Text || path->type == AConfigDB::ExpandableText))
-            return path->text;
-        LOG(SOCK_PROXY, ERROR) << "failed to get the profile path";
-        return {};
-    }
-
-    const std::string m_sid;
-    std::string m_root;
-};
 
 // What the users have entered, as far as it has been read. The reading thread keeps it alive.
 struct Findings {
@@ -116,6 +67,55 @@ bool isBuiltin(const std::string& sid) {
     return sid == "S-1-5-18" || sid == "S-1-5-19" || sid == "S-1-5-20" || sid == ".DEFAULT";
 }
 
+// Empty when it isn't known, which is logged.
+std::string hiveFile(const std::string& sid) {
+    const auto profile =
+        RegistryKey::open(Hive::LocalMachine, profileList + ("\\" + sid), host::Open::Read);
+    if (!profile) {
+        LOG(SOCK_PROXY, ERROR) << "failed to open the profile SID for getting the profile path";
+        return {};
+    }
+    const auto path = profile->value("ProfileImagePath");
+    if (path && (path->type == AConfigDB::Text || path->type == AConfigDB::ExpandableText))
+        return path->text + "/NTUSER.DAT";
+    LOG(SOCK_PROXY, ERROR) << "failed to get the profile path";
+    return {};
+}
+
+void readHive(const std::string& name, Findings& findings) {
+    CRegistryConfigDB users(Hive::Users, "");
+    for (const char* const software : {"\\SOFTWARE", "\\SOFTWARE\\Policies"}) {
+        const std::string section =
+            name + software + R"(\Microsoft\Windows\CurrentVersion\Internet Settings)";
+        const std::string pacUrl = users.getValue("AutoConfigURL", {}, section);
+        const bool hasProxy = users.getValue("ProxyEnable", {}, section) == "1";
+        const std::string proxy = hasProxy ? users.getValue("ProxyServer", {}, section) : "";
+        const std::lock_guard lock(findings.mutex);
+        add(findings.pacUrls, pacUrl);
+        add(findings.proxies, proxy);
+    }
+}
+
+// The hive of a user who isn't logged on has to be loaded meanwhile.
+void readUser(const std::string& sid, const std::string& prefix, Findings& findings) {
+    if (RegistryKey::open(Hive::Users, sid, host::Open::Read))
+        return readHive(sid, findings);
+    const std::string file = hiveFile(sid), name = prefix + sid;
+    if (file.empty())
+        return;
+    if (const host::ErrorCode error = host::mountHive(name, file)) {
+        if (error != host::Error::NotFound)  // not everybody has entered something
+            LOG(SOCK_PROXY, ERROR) << "Failed to load hive for " << sid << " from " << file << ": "
+                                   << error << " -- skipping profile";
+        return;
+    }
+    const ScopeExit unload{[&] {
+        if (const host::ErrorCode error = host::unmountHive(name))
+            LOG(SOCK_PROXY, ERROR) << "Failed to unload hive for " << sid << ": " << error;
+    }};
+    readHive(name, findings);
+}
+
 void readDesktops(Findings& findings) {
     for (const host::User& user : host::recentUsers()) {
         if (AThread::current().isStopRequested())
@@ -131,7 +131,6 @@ void readDesktops(Findings& findings) {
 
 void readAllUsers(Findings& findings) {
     const std::string prefix = hivePrefix();
-    CRegistryConfigDB users(Hive::Users, "");
     const auto profiles = RegistryKey::open(Hive::LocalMachine, profileList, host::Open::Read);
     if (!profiles)
         LOG(SOCK_PROXY, ERROR) << "failed to open registry's profile list " << profiles.code();
@@ -145,19 +144,7 @@ void readAllUsers(Findings& findings) {
             LOG(SOCK_PROXY, DBG1) << "skipping builtin profile";
             continue;
         }
-        const UserHive hive(sid, prefix);
-        if (hive.root().empty())
-            continue;
-        for (const char* const software : {"\\SOFTWARE", "\\SOFTWARE\\Policies"}) {
-            const std::string section =
-                hive.root() + software + R"(\Microsoft\Windows\CurrentVersion\Internet Settings)";
-            const std::string pacUrl = users.getValue("AutoConfigURL", {}, section);
-            const bool hasProxy = users.getValue("ProxyEnable", {}, section) == "1";
-            const std::string proxy = hasProxy ? users.getValue("ProxyServer", {}, section) : "";
-            const std::lock_guard lock(findings.mutex);
-            add(findings.pacUrls, pacUrl);
-            add(findings.proxies, proxy);
-        }
+        readUser(sid, prefix, findings);
     }
     LOG(SOCK_PROXY, DBG1) << "finished enumerating over profile SIDs";
     readDesktops(findings);

@@ -30,13 +30,11 @@ std::optional<std::string> textOf(std::string_view variant) {
         return std::string(value.substr(0, value.find('\0')));
     if (type == "i")
         return std::to_string(int32_t(numberAt(value, 0)));
-    if (type == "b")
-        return value.starts_with('\1') ? "true" : "false";
     if (type != "as" || value.empty())
         return {};
     // Behind the items stand their ends, in numbers that are as long as the size wants it.
     const size_t width = value.size() < 0x100 ? 1 : value.size() < 0x10000 ? 2 : 4;
-    std::string lastEnd(value.substr(value.size() - std::min(width, value.size())));
+    std::string lastEnd(value.substr(value.size() - width));
     lastEnd.resize(sizeof(uint32_t));
     std::string items(value.substr(0, numberAt(lastEnd, 0)));
     std::ranges::replace(items, '\0', '\n');

@@ -10,7 +10,7 @@ namespace host {
 // which only those that begin with the prefix are returned. `database` is the content of
 // ~/.config/dconf/user; what makes no sense there is left out.
 //
-// All are texts: "8080", "true", and of a list the items with a line feed behind each.
+// All are texts: "web.test", "8080", and of a list the items with a line feed behind each.
 std::map<std::string, std::string> readDconf(std::string_view database, std::string_view prefix);
 
 }  // namespace host

@@ -2,10 +2,10 @@
 
 #include <algorithm>
 #include <map>
-#include <sstream>
 
 #include "host/files.h"
 #include "host/proxy/dconf.h"
+#include "text/strings.h"
 
 namespace host {
 namespace {
@@ -13,19 +13,13 @@ namespace {
 constexpr size_t largestFile = 4 << 20;
 constexpr const char* schemes[] = {"http", "https", "ftp", "socks"};
 
-using Values = std::map<std::string, std::string>;
-
-std::string valueOf(const Values& values, const std::string& name, const std::string& fallback) {
-    const auto found = values.find(name);
-    return found == values.end() ? fallback : found->second;
-}
-
 ProxySettings gnomeSettings(const std::string& configuration) {
     const std::string root = "/system/proxy/";
     const auto database = readFile(configuration + "dconf/user", 0, largestFile);
-    const Values values = database ? readDconf(*database, root) : Values();
+    const auto values = readDconf(database ? *database : "", root);
     const auto get = [&](const std::string& name, const char* fallback = "") {
-        return valueOf(values, root + name, fallback);
+        const auto found = values.find(root + name);
+        return found == values.end() ? fallback : found->second;
     };
     ProxySettings settings;
     if (get("mode") == "auto") {
@@ -46,32 +40,30 @@ ProxySettings gnomeSettings(const std::string& configuration) {
 
 ProxySettings kdeSettings(const std::string& configuration) {
     const auto file = readFile(configuration + "kioslaverc", 0, largestFile);
-    std::istringstream lines(file ? *file : "");
-    Values values;
+    std::map<std::string, std::string> values;
     bool isOurs = false;
-    for (std::string line; std::getline(lines, line);) {
+    for (const std::string& line : splitAny(file ? *file : "", "\n")) {
         const size_t equals = line.find('=');
         if (line.starts_with('['))
             isOurs = line == "[Proxy Settings]";
         else if (isOurs && equals != line.npos)
             values[line.substr(0, equals)] = line.substr(equals + 1);
     }
-    const auto get = [&](const std::string& name) { return valueOf(values, name, ""); };
-    const std::string kind = get("ProxyType");
+    const std::string kind = values["ProxyType"];
     ProxySettings settings;
     settings.autoDetect = kind == "3";
     if (kind == "2")
-        settings.pacUrl = get("Proxy Config Script");
+        settings.pacUrl = values["Proxy Config Script"];
     if (kind != "1")
         return settings;
     for (const std::string scheme : schemes) {
-        std::string proxy = get(scheme + "Proxy");
+        std::string proxy = values[scheme + "Proxy"];
         std::ranges::replace(proxy, ' ', ':');  // "http://proxy 3128"
         if (!proxy.empty())
             settings.proxy += scheme + "=" + proxy + ";";
     }
-    if (get("ReversedException") != "true")
-        settings.bypass = bypassOf(get("NoProxyFor"), ", ");
+    if (values["ReversedException"] != "true")
+        settings.bypass = bypassOf(values["NoProxyFor"], ", ");
     return settings;
 }
 

@@ -38,8 +38,7 @@ std::vector<std::string> filesIn(std::string_view folder) {
 std::set<std::string> namesOfOption() {
     std::set<std::string> names = {"unknown-252"};
     const auto settings = readFile(systemPath("/etc/dhcp/dhclient.conf"));
-    std::istringstream lines(settings ? *settings : "");
-    for (std::string line; std::getline(lines, line);) {
+    for (const std::string& line : splitAny(settings ? *settings : "", "\n")) {
         std::istringstream words(line);
         std::string option, name, code, number;
         if (words >> option >> name >> code >> number && option == "option" && code == "code" &&
@@ -65,8 +64,7 @@ void addDhclientLeases(const std::string& file, std::vector<Lease>& leases) {
     std::map<std::string, Lease> current;
     std::string interface;
     const auto text = readFile(file);
-    std::istringstream lines(text ? *text : "");
-    for (std::string line; std::getline(lines, line);) {
+    for (const std::string& line : splitAny(text ? *text : "", "\n")) {
         std::istringstream words(line);
         std::string key, value;
         words >> key >> value;

@@ -48,15 +48,18 @@ bool setLimits() {
 // without using it.
 size_t memoryInUse = 0;
 
+void release(void*, void* memory) {
+    memoryInUse -= malloc_usable_size(memory);
+    free(memory);
+}
+
 void* resize(void*, void* old, size_t size) {
-    const size_t oldSize = old ? malloc_usable_size(old) : 0;
+    const size_t oldSize = malloc_usable_size(old);
     if (size > mostMemory || memoryInUse - oldSize > mostMemory - size)
         return nullptr;
-    void* memory = size ? realloc(old, size) : nullptr;
-    if (!size)
-        free(old);
-    if (memory || !size)
-        memoryInUse += (memory ? malloc_usable_size(memory) : 0) - oldSize;
+    void* memory = realloc(old, size);  // none for a size of 0
+    if (memory || size == 0)
+        memoryInUse += malloc_usable_size(memory) - oldSize;
     return memory;
 }
 
@@ -64,14 +67,8 @@ void* allocate(void* data, size_t size) {
     return resize(data, nullptr, size);
 }
 
-void release(void* data, void* memory) {
-    resize(data, memory, 0);
-}
-
 duk_ret_t pushAddress(duk_context* script, const sockaddr* address) {
-    char text[INET_ADDRSTRLEN];
-    const auto* ip = reinterpret_cast<const sockaddr_in*>(address);
-    duk_push_string(script, inet_ntop(AF_INET, &ip->sin_addr, text, sizeof text));
+    duk_push_string(script, inet_ntoa(reinterpret_cast<const sockaddr_in*>(address)->sin_addr));
     return 1;
 }
 
@@ -92,15 +89,12 @@ duk_ret_t dnsResolve(duk_context* script) {
 
 // The one with which this machine goes to the internet. Nothing is sent for that.
 duk_ret_t myIpAddress(duk_context* script) {
-    sockaddr_in address{};
-    address.sin_family = AF_INET;
-    address.sin_port = htons(80);
-    inet_pton(AF_INET, "198.51.100.1", &address.sin_addr);
+    sockaddr_in address{AF_INET, htons(80), {inet_addr("198.51.100.1")}, {}};
     auto* generic = reinterpret_cast<sockaddr*>(&address);
     socklen_t size = sizeof address;
     const int probe = socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0);
     if (connect(probe, generic, size) != 0 || getsockname(probe, generic, &size) != 0)
-        inet_pton(AF_INET, "127.0.0.1", &address.sin_addr);
+        address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
     close(probe);
     return pushAddress(script, generic);
 }

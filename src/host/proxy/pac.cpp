@@ -3,10 +3,9 @@
 #include <fcntl.h>
 #include <unistd.h>
 
-#include <algorithm>
-#include <array>
 #include <csignal>
 #include <cstdlib>
+#include <map>
 #include <sstream>
 
 #include "host/descriptor.h"
@@ -25,56 +24,28 @@ constexpr auto longestRun = 10s;
 constexpr size_t longestAnswer = 8192;
 
 // Carries the script to the other program and its answer back.
-class Exchange {
-public:
-    Exchange() {
-        m_path = folder(Folder::Temp) + "pac-XXXXXX";
-        m_file = Descriptor(mkostemp(m_path.data(), O_CLOEXEC));
-    }
-    ~Exchange() {
-        if (m_file)
-            unlink(m_path.c_str());
-    }
-    Exchange(const Exchange&) = delete;
-    Exchange& operator=(const Exchange&) = delete;
+struct Exchange {
+    std::string path = folder(Folder::Temp) + "pac-XXXXXX";
+    Descriptor file{mkostemp(path.data(), O_CLOEXEC)};
 
-    const std::string& path() const { return m_path; }
-
-    bool write(std::string_view text) const {
-        return m_file && ::write(m_file.get(), text.data(), text.size()) == ssize_t(text.size());
-    }
-    std::string read() const {
-        std::string text(longestAnswer, '\0');
-        text.resize(std::max<ssize_t>(pread(m_file.get(), text.data(), text.size(), 0), 0));
-        return text;
-    }
-
-private:
-    std::string m_path;
-    Descriptor m_file;
+    ~Exchange() { unlink(path.c_str()); }
 };
 
 // "PROXY a:1; DIRECT" becomes "a:1;direct://". Kinds of proxies that nobody here can talk to are
 // left out.
 std::string toURIs(const std::string& answer) {
-    constexpr std::array<std::pair<std::string_view, std::string_view>, 6> prefixes{{
-        {"DIRECT", "direct://"},
-        {"PROXY", ""},
-        {"HTTP", ""},
-        {"SOCKS", "socks://"},
-        {"SOCKS4", "socks://"},
-        {"SOCKS5", "socks5://"},
-    }};
+    const std::map<std::string, std::string> prefixes = {
+        {"DIRECT", "direct://"}, {"PROXY", ""},          {"HTTP", ""},
+        {"SOCKS", "socks://"},   {"SOCKS4", "socks://"}, {"SOCKS5", "socks5://"},
+    };
     std::string uris;
     for (const std::string& entry : splitAny(answer, ";")) {
         std::istringstream words(entry);
         std::string kind, server;
         words >> kind >> server;
-        kind = toUpper(kind);
-        const auto* prefix =
-            std::ranges::find(prefixes, kind, &decltype(prefixes)::value_type::first);
-        if (prefix != prefixes.end() && server.empty() == (kind == "DIRECT"))
-            uris.append(uris.empty() ? "" : ";").append(prefix->second).append(server);
+        const auto prefix = prefixes.find(toUpper(kind));
+        if (prefix != prefixes.end() && server.empty() == (prefix->first == "DIRECT"))
+            uris += (uris.empty() ? "" : ";") + prefix->second + server;
     }
     return uris;
 }
@@ -88,10 +59,11 @@ Result<std::string> evaluatePac(std::string_view script, std::string_view url,
     const ActingAs ourselves(processUser());
     const Exchange exchange;
     const auto self = programOf(getpid());
-    if (!self || !exchange.write(script))
+    if (!self || !exchange.file ||
+        write(exchange.file.get(), script.data(), script.size()) != ssize_t(script.size()))
         return Failure{Error::ProxyScriptFailed};
     // A name that DNS knows nothing about mustn't use up the time of the whole script.
-    const auto child = start({self->substr(0, self->rfind('/') + 1) + "harlen-pac", exchange.path(),
+    const auto child = start({self->substr(0, self->rfind('/') + 1) + "harlen-pac", exchange.path,
                               std::string(url), std::string(host)},
                              {.variables = {{"RES_OPTIONS", "timeout:2 attempts:1"}}});
     if (!child)
@@ -106,12 +78,9 @@ Result<std::string> evaluatePac(std::string_view script, std::string_view url,
     }
     if (*code == 128 + SIGXCPU)
         return Failure{Error::RequestTimedOut};
-    if (*code != 0)
-        return Failure{Error::ProxyScriptFailed};
-
-    const std::string answer = exchange.read();
-    std::string uris = toURIs(answer);
-    if (uris.empty() && !answer.empty())
+    const auto answer = readFile(exchange.path, 0, longestAnswer);
+    std::string uris = answer ? toURIs(*answer) : "";
+    if (*code != 0 || !answer || (uris.empty() && !answer->empty()))
         return Failure{Error::ProxyScriptFailed};
     return uris;
 }

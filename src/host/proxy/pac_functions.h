@@ -6,14 +6,13 @@
 inline constexpr std::string_view pacFunctions = R"js(
 // Asks DNS only once for each name: companies' servers may take their time for those of the
 // internet, and the usual script looks up the same host again and again.
-(function (global) {
-    var ask = global.dnsResolve, known = Object.create(null);
-    global.dnsResolve = function (host) {
+var dnsResolve = (function (ask, known) {
+    return function (host) {
         if (!(host in known))
             known[host] = ask(host);
         return known[host];
     };
-})(this);
+})(dnsResolve, Object.create(null));
 
 function isPlainHostName(host) {
     return host.indexOf('.') < 0;
@@ -95,25 +94,21 @@ function alert() {}
     // Any of day, month and year, once for that date or twice for a range.
     global.dateRange = function () {
         var range = read(arguments);
-        function partOf(value) {
+        var weights = { FullYear: 12 * 32, Month: 32, Date: 1 };
+        var parts = range.values.map(function (value) {
             return months.indexOf(value) >= 0 ? 'Month' : value > 31 ? 'FullYear' : 'Date';
-        }
-        var parts = range.values.map(partOf);
-        var isRange = parts.lastIndexOf(parts[0]) > 0;
-        var count = isRange ? parts.length / 2 : parts.length;
-        function days(valueOf) {
-            var weights = { FullYear: 12 * 32, Month: 32, Date: 1 };
-            return parts.slice(0, count).reduce(function (sum, part, index) {
-                return sum + weights[part] * valueOf(part, index);
+        });
+        var numbers = range.values.map(function (value) {
+            return months.indexOf(value) >= 0 ? months.indexOf(value) : Number(value);
+        });
+        var count = parts.lastIndexOf(parts[0]) > 0 ? parts.length / 2 : parts.length;
+        function days(values) {
+            return values.reduce(function (sum, value, index) {
+                return sum + weights[parts[index]] * value;
             }, 0);
         }
-        function given(start) {
-            return days(function (part, index) {
-                var value = range.values[start + index];
-                return part === 'Month' ? months.indexOf(value) : Number(value);
-            });
-        }
-        return isBetween(given(0), days(range.now), given(isRange ? count : 0));
+        return isBetween(days(numbers.slice(0, count)), days(parts.slice(0, count).map(range.now)),
+                         days(numbers.slice(-count)));
     };
 })(this);
 )js";

@@ -7,7 +7,6 @@
 #include "host/proxy/dhcp_lease.h"
 #include "host/registry.h"
 #include "host/root.h"
-#include "host/secure_memory.h"
 #include "text/hex.h"
 #include "text/strings.h"
 
@@ -22,22 +21,6 @@ std::string variable(const std::string& name) {
     return value ? value : "";
 }
 
-// Where in "http://user:password@proxy:80" the user begins, and the proxy. People also write an "@"
-// that belongs to the password as it is.
-std::pair<size_t, size_t> placesIn(const std::string& url) {
-    const size_t scheme = url.find("://"), at = url.rfind('@');
-    const size_t user = scheme == url.npos ? 0 : scheme + 3;
-    return {user, at == url.npos || at < user ? user : at + 1};
-}
-
-// Only the address of the proxy, with the scheme.
-std::string serverOf(std::string url) {
-    if (url.ends_with('/'))
-        url.pop_back();
-    const auto [user, proxy] = placesIn(url);
-    return url.erase(user, proxy - user);
-}
-
 // "%40" is "@". A "%" that begins nothing of the kind stands for itself.
 std::string decoded(std::string_view text) {
     std::string bytes;
@@ -49,6 +32,25 @@ std::string decoded(std::string_view text) {
         text.remove_prefix(byte ? 3 : 1);
     }
     return bytes;
+}
+
+// What a variable says: "http://user:password@proxy:80/", or less. People also write an "@" that
+// belongs to the password as it is.
+ProxyUser proxyIn(const std::string& name) {
+    std::string url = variable(name);
+    if (url.ends_with('/'))
+        url.pop_back();
+    const size_t scheme = url.find("://"), user = scheme == url.npos ? 0 : scheme + 3;
+    const size_t at = url.rfind('@');
+    if (at == url.npos || at < user)
+        return {url};
+    const size_t colon = url.find(':', user);
+    const std::string_view words = std::string_view(url).substr(0, at);
+    ProxyUser proxy{url.substr(0, user) + url.substr(at + 1),
+                    decoded(words.substr(user, colon - user)),
+                    colon < at ? decoded(words.substr(colon + 1)) : ""};
+    wipe(url.data(), url.size());
+    return proxy;
 }
 
 }  // namespace
@@ -73,9 +75,9 @@ Result<ProxySettings> machineProxySettings() {
             settings.pacUrl = url->text;
     }
     for (const std::string scheme : {"http", "https"}) {
-        const std::string url = variable(scheme + "_proxy");
-        if (!url.empty())
-            settings.proxy += (settings.proxy.empty() ? "" : ";") + scheme + "=" + serverOf(url);
+        const std::string proxy = proxyIn(scheme + "_proxy").proxy;
+        if (!proxy.empty())
+            settings.proxy += (settings.proxy.empty() ? "" : ";") + scheme + "=" + proxy;
     }
     settings.bypass = bypassOf(variable("no_proxy"), ", ");
     return settings;
@@ -91,17 +93,8 @@ std::string bypassOf(const std::string& text, const char* separators) {
 }
 
 std::vector<ProxyUser> machineProxyUsers() {
-    std::vector<ProxyUser> users;
-    for (const char* const name : {"https_proxy", "http_proxy"}) {
-        std::string url = variable(name);
-        const auto [user, proxy] = placesIn(url);
-        const size_t colon = url.find(':', user);
-        if (colon < proxy && proxy - colon > 2)
-            users.push_back({serverOf(url),
-                             decoded(std::string_view(url).substr(user, colon - user)),
-                             decoded(std::string_view(url).substr(colon + 1, proxy - colon - 2))});
-        wipe(url.data(), url.size());
-    }
+    std::vector<ProxyUser> users = {proxyIn("https_proxy"), proxyIn("http_proxy")};
+    std::erase_if(users, [](const ProxyUser& user) { return user.password.empty(); });
     return users;
 }
 
@@ -109,8 +102,7 @@ std::vector<std::string> pacCandidates() {
     std::vector<std::string> urls = leasedPacUrls();
     const auto leased = urls.size();
     const auto resolver = readFile(systemPath("/etc/resolv.conf"));
-    std::istringstream lines(resolver ? *resolver : "");
-    for (std::string line; std::getline(lines, line);) {
+    for (const std::string& line : splitAny(resolver ? *resolver : "", "\n")) {
         std::istringstream words(line);
         std::string word;
         words >> word;

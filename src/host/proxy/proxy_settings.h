@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "host/error.h"
+#include "host/secure_memory.h"
 
 namespace host {
 
@@ -25,8 +26,9 @@ std::string bypassOf(const std::string& text, const char* separators);
 
 // A proxy for which the environment of this process has a password: "http://user:password@proxy".
 struct ProxyUser {
-    std::string proxy;
-    std::string name, password;  // whoever gets the password wipes it
+    std::string proxy, name = {}, password = {};
+
+    ~ProxyUser() { wipe(password.data(), password.size()); }
 };
 std::vector<ProxyUser> machineProxyUsers();
 

@@ -1,55 +1,51 @@
 #include "net/gss/oid.h"
 
+#include <cstdint>
 #include <stdexcept>
+#include <vector>
 
 #include "text/strings.h"
 
 namespace GSS {
 
 OID::OID(std::string_view dotted) {
-    if (dotted.empty())
-        return;
+    std::vector<uint32_t> arcs;
     for (const std::string& arc : splitAny(dotted, "."))
-        m_arcs.push_back(stringToNumber<uint32_t>(arc));
+        arcs.push_back(stringToNumber<uint32_t>(arc));
+    if (arcs.size() < 2)
+        return;
+    m_der = char(40 * arcs[0] + arcs[1]);
+    for (size_t i = 2; i < arcs.size(); ++i) {
+        for (int shift = 28; shift > 0; shift -= 7) {
+            if (arcs[i] >> shift)
+                m_der += char(0x80 | arcs[i] >> shift);
+        }
+        m_der += char(arcs[i] & 0x7F);
+    }
 }
 
 OID OID::fromDer(std::string_view octets) {
-    OID id;
-    if (octets.empty())
-        return id;
-    id.m_arcs = {uint8_t(octets[0]) / 40u, uint8_t(octets[0]) % 40u};
-    uint32_t arc = 0;
-    for (const char octet : octets.substr(1)) {
-        arc = arc << 7 | (octet & 0x7F);
-        if (octet & 0x80)
-            continue;
-        id.m_arcs.push_back(arc);
-        arc = 0;
-    }
     if (octets.size() > 1 && octets.back() & 0x80)
         throw std::runtime_error("GSS::OID -- incomplete object identifier");
+    OID id;
+    id.m_der = octets;
     return id;
 }
 
 std::string OID::text() const {
-    std::string text;
-    for (const uint32_t arc : m_arcs)
-        text += (text.empty() ? "" : ".") + std::to_string(arc);
-    return text;
-}
-
-std::string OID::der() const {
-    if (m_arcs.size() < 2)
+    if (m_der.empty())
         return {};
-    std::string octets(1, char(40 * m_arcs[0] + m_arcs[1]));
-    for (size_t i = 2; i < m_arcs.size(); ++i) {
-        for (int shift = 28; shift > 0; shift -= 7) {
-            if (m_arcs[i] >> shift)
-                octets += char(0x80 | m_arcs[i] >> shift);
-        }
-        octets += char(m_arcs[i] & 0x7F);
+    const auto first = uint8_t(m_der[0]);
+    std::string text = std::to_string(first / 40) + '.' + std::to_string(first % 40);
+    uint32_t arc = 0;
+    for (const char octet : m_der.substr(1)) {
+        arc = arc << 7 | (octet & 0x7F);
+        if (octet & 0x80)
+            continue;
+        text += '.' + std::to_string(arc);
+        arc = 0;
     }
-    return octets;
+    return text;
 }
 
 bool isMechanism(const OID& id) {

@@ -1,9 +1,7 @@
 #pragma once
 
-#include <cstdint>
 #include <string>
 #include <string_view>
-#include <vector>
 
 namespace GSS {
 
@@ -17,12 +15,12 @@ public:
     static OID fromDer(std::string_view octets);
 
     std::string text() const;
-    std::string der() const;
+    const std::string& der() const { return m_der; }
 
     bool operator==(const OID&) const = default;
 
 private:
-    std::vector<uint32_t> m_arcs;
+    std::string m_der;
 };
 
 inline OID mechSPNEGO() {

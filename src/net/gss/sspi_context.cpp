@@ -45,25 +45,16 @@ std::string packageName(const OID& mechanism) {
 
 }  // namespace
 
-SSPIContext::SSPIContext(std::shared_ptr<SSPICredential> credential, SSPIName target, OID mechanism)
+SSPIContext::SSPIContext(std::shared_ptr<SSPICredential> credential, SSPIName target, OID mechanism,
+                         bool isInitiator)
     : m_credential(std::move(credential)),
       m_target(std::move(target)),
       m_mechanism(std::move(mechanism)),
-      m_initiator(true),
+      m_initiator(isInitiator),
       m_services(usualServices) {
     TRACE(UTIL_GSSAPI, DBG2, "GSS::SSPIContext::SSPIContext");
     if (!isMechanism(m_mechanism))
         throw SSPIException(BadMech, "SSPIContext Mechanism");
-    if (!m_credential)
-        throw SSPIException(DefectiveCredential, "SSPIContext credential");
-}
-
-SSPIContext::SSPIContext(std::shared_ptr<SSPICredential> credential)
-    : m_credential(std::move(credential)),
-      m_mechanism(mechSPNEGO()),
-      m_initiator(false),
-      m_services(usualServices) {
-    TRACE(UTIL_GSSAPI, DBG2, "GSS::SSPIContext::SSPIContext");
     if (!m_credential)
         throw SSPIException(DefectiveCredential, "SSPIContext credential");
 }
@@ -80,12 +71,11 @@ std::string SSPIContext::initSecContext(std::string_view input) {
     logServices("ISC_REQ_", m_services);
 
     Step step;
-    const std::string mechanism = m_mechanism.der();
-    const Status status = initialize(m_credential->handle(), m_handle,
-                                     {mechanism, m_target.getText(), m_services}, input, step);
+    const Status status =
+        initialize(m_credential->handle(), m_handle,
+                   {m_mechanism.der(), m_target.getText(), m_services}, input, step);
     check(status, "initSecContext InitializeSecurityContext");
-    logServices("ISC_RET_", step.services);
-    return finishStep(status, step);
+    return finishStep(status, step, "ISC_RET_");
 }
 
 std::string SSPIContext::acceptSecContext(std::string_view input) {
@@ -96,11 +86,11 @@ std::string SSPIContext::acceptSecContext(std::string_view input) {
     Step step;
     const Status status = accept(m_credential->handle(), m_handle, input, step);
     check(status, "acceptSecContext AcceptSecurityContext");
-    logServices("ASC_RET_", step.services);
-    return finishStep(status, step);
+    return finishStep(status, step, "ASC_RET_");
 }
 
-std::string SSPIContext::finishStep(Status status, Step& step) {
+std::string SSPIContext::finishStep(Status status, Step& step, const char* prefix) {
+    logServices(prefix, step.services);
     // The peer may want a credential that we don't have; then there is no token for it.
     if (status != SEC_E_OK && status != SEC_I_CONTINUE_NEEDED)
         return {};

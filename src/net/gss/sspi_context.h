@@ -21,8 +21,10 @@ namespace GSS {
 // Failures are SSPIExceptions; the context is of no use after one in the exchange.
 class SSPIContext {
 public:
-    SSPIContext(std::shared_ptr<SSPICredential> credential, SSPIName target, OID mechanism);
-    explicit SSPIContext(std::shared_ptr<SSPICredential> credential);  // accepts
+    SSPIContext(std::shared_ptr<SSPICredential> credential, SSPIName target, OID mechanism,
+                bool isInitiator = true);
+    explicit SSPIContext(std::shared_ptr<SSPICredential> credential)  // accepts
+        : SSPIContext(std::move(credential), {}, mechSPNEGO(), false) {}
     ~SSPIContext();
 
     // Take the peer's token, if there is one yet, and return ours for it, if any.
@@ -61,7 +63,7 @@ public:
     uint32_t getWrapSizeLimit(uint32_t tokenSize, int qop = 0) const;
 
 private:
-    std::string finishStep(host::sspi::Status status, host::sspi::Step& step);
+    std::string finishStep(host::sspi::Status status, host::sspi::Step& step, const char* prefix);
     void setAgreed(OID mechanism);
     void logAgreement() const;
     // For what can only be done once it is established.
