@@ -12,12 +12,10 @@ namespace host {
 
 namespace {
 
-struct Text {
+constexpr struct {
     ErrorCode code;
     const char* text;
-};
-
-constexpr Text texts[] = {
+} texts[] = {
     {Error::None, "The operation succeeded."},
     {Error::NotFound, "The file or entry was not found."},
     {Error::PathNotFound, "A folder of the path was not found."},
@@ -117,8 +115,23 @@ constexpr Text texts[] = {
     {Error::UseMismatch, "The certificate is not valid for this use."},
 };
 
+constexpr struct {
+    int number;
+    ErrorCode code;
+} errnoCodes[] = {
+    {ENOENT, Error::NotFound},     {ENOTDIR, Error::PathNotFound},
+    {EACCES, Error::NotAllowed},   {EPERM, Error::NotAllowed},
+    {EROFS, Error::NotAllowed},    {EBADF, Error::BadHandle},
+    {ENOMEM, Error::OutOfMemory},  {EBUSY, Error::InUse},
+    {ETXTBSY, Error::InUse},       {EINVAL, Error::BadParameter},
+    {EPIPE, Error::Disconnected},  {ECONNRESET, Error::Disconnected},
+    {ENOSPC, Error::DiskFull},     {EEXIST, Error::Exists},
+    {ENOEXEC, Error::NotAProgram}, {ENAMETOOLONG, Error::NameTooLong},
+    {ETIMEDOUT, Error::TimedOut},
+};
+
 const char* findText(ErrorCode code) {
-    for (const Text& entry : texts) {
+    for (const auto& entry : texts) {
         if (entry.code == code)
             return entry.text;
     }
@@ -128,40 +141,11 @@ const char* findText(ErrorCode code) {
 }  // namespace
 
 ErrorCode fromErrno(int number) {
-    switch (number) {
-        case ENOENT:
-            return Error::NotFound;
-        case ENOTDIR:
-            return Error::PathNotFound;
-        case EACCES:
-        case EPERM:
-        case EROFS:
-            return Error::NotAllowed;
-        case EBADF:
-            return Error::BadHandle;
-        case ENOMEM:
-            return Error::OutOfMemory;
-        case EBUSY:
-        case ETXTBSY:
-            return Error::InUse;
-        case EINVAL:
-            return Error::BadParameter;
-        case EPIPE:
-        case ECONNRESET:
-            return Error::Disconnected;
-        case ENOSPC:
-            return Error::DiskFull;
-        case EEXIST:
-            return Error::Exists;
-        case ENOEXEC:
-            return Error::NotAProgram;
-        case ENAMETOOLONG:
-            return Error::NameTooLong;
-        case ETIMEDOUT:
-            return Error::TimedOut;
-        default:
-            return Error::Failed;
+    for (const auto& entry : errnoCodes) {
+        if (entry.number == number)
+            return entry.code;
     }
+    return Error::Failed;
 }
 
 std::string errorText(ErrorCode code) {
