@@ -17,7 +17,7 @@ microseconds read(clockid_t clock) {
 }  // namespace
 
 namespace detail {
-ClockShift clockShift;
+std::atomic<int64_t> wallShift, monotonicShift;
 // Only a program that can shift its clocks has the other one, of shift_clocks.cpp.
 [[gnu::weak]] bool clocksCanShift() {
     return false;
@@ -25,11 +25,11 @@ ClockShift clockShift;
 }  // namespace detail
 
 microseconds wallTime() {
-    return read(CLOCK_REALTIME) + detail::clockShift.wall.load();
+    return read(CLOCK_REALTIME) + microseconds(detail::wallShift);
 }
 
 microseconds monotonicTime() {
-    return read(CLOCK_BOOTTIME) + detail::clockShift.monotonic.load();
+    return read(CLOCK_BOOTTIME) + microseconds(detail::monotonicShift);
 }
 
 int utcOffset(std::chrono::seconds at) {

@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <chrono>
+#include <cstdint>
 
 // The system's clocks, for `log` and `runtime`; everybody else asks runtime/clocks.h.
 namespace host {
@@ -17,10 +18,7 @@ int utcOffset(std::chrono::seconds at);
 void shiftClocks(std::chrono::microseconds wall, std::chrono::microseconds monotonic);
 
 namespace detail {
-struct ClockShift {
-    std::atomic<std::chrono::microseconds> wall{}, monotonic{};
-};
-extern ClockShift clockShift;
+extern std::atomic<int64_t> wallShift, monotonicShift;  // microseconds
 bool clocksCanShift();
 }  // namespace detail
 

@@ -2,21 +2,9 @@
 
 namespace host {
 
-using std::chrono::microseconds;
-
-namespace {
-
-void add(std::atomic<microseconds>& shift, microseconds amount) {
-    microseconds old = shift;
-    while (!shift.compare_exchange_weak(old, old + amount)) {
-    }
-}
-
-}  // namespace
-
-void shiftClocks(microseconds wall, microseconds monotonic) {
-    add(detail::clockShift.wall, wall);
-    add(detail::clockShift.monotonic, monotonic);
+void shiftClocks(std::chrono::microseconds wall, std::chrono::microseconds monotonic) {
+    detail::wallShift += wall.count();
+    detail::monotonicShift += monotonic.count();
 }
 
 bool detail::clocksCanShift() {
