@@ -44,9 +44,7 @@ std::string unescaped(std::string_view field) {
 // 36 35 98:0 /folder /mnt rw,noatime master:1 - ext3 /dev/sda1 rw
 std::vector<Mount> allMounts() {
     std::vector<Mount> mounts;
-    const auto text = readFile(systemPath("/proc/self/mountinfo"));
-    std::istringstream lines(text ? *text : "");
-    for (std::string line; std::getline(lines, line);) {
+    for (const std::string& line : linesOf(systemPath("/proc/self/mountinfo"))) {
         std::istringstream fields(line);
         std::string skipped;
         Mount mount;

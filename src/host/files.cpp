@@ -13,6 +13,7 @@
 
 #include "host/root.h"
 #include "host/user.h"
+#include "text/strings.h"
 
 namespace host {
 
@@ -171,6 +172,20 @@ Result<std::string> readFile(const std::string& path, int flags, size_t largest)
             return Failure{Error::TooLarge};
     }
     return text;
+}
+
+std::vector<std::string> linesOf(const std::string& path) {
+    const auto text = readFile(path);
+    return text ? splitAny(*text, "\n") : std::vector<std::string>();
+}
+
+std::vector<std::string> namesIn(const std::string& folder) {
+    std::vector<std::string> names;
+    std::error_code error;
+    for (fs::directory_iterator entry(folder, error), end; !error && entry != end;
+         entry.increment(error))
+        names.push_back(entry->path().filename());
+    return names;
 }
 
 bool isPrivateFolder(const std::string& path) {

@@ -4,6 +4,7 @@
 #include <string>
 #include <string_view>
 #include <utility>
+#include <vector>
 
 #include "host/access.h"
 #include "host/descriptor.h"
@@ -25,6 +26,10 @@ std::string folder(Folder which);
 // see.
 std::FILE* openStream(const std::string& path, const char* mode);  // like fopen()
 Result<std::string> readFile(const std::string& path, int flags = 0, size_t largest = 16 << 20);
+std::vector<std::string> linesOf(const std::string& path);  // none when it can't be read
+
+// The names of all that lies in a folder, as far as it can be read.
+std::vector<std::string> namesIn(const std::string& folder);
 
 // Whether it is a folder, no link to one, that belongs to this process's user and that nobody else
 // can write to.

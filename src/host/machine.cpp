@@ -67,10 +67,8 @@ std::optional<std::string> lookUpFullName(const std::string& host) {
 
 // "workgroup = SHOP" in the section [global], where Samba isn't particular about blanks and case.
 std::string sambaWorkgroup() {
-    const auto text = readFile(systemPath("/etc/samba/smb.conf"));
-    std::istringstream lines(text ? *text : "");
     bool isGlobal = true;
-    for (std::string line; std::getline(lines, line);) {
+    for (const std::string& line : linesOf(systemPath("/etc/samba/smb.conf"))) {
         const std::string_view entry = trim(line);
         const size_t end = std::min(entry.find('='), entry.size());
         if (entry.starts_with('['))

@@ -15,7 +15,6 @@
 #include <csignal>
 #include <cstdlib>
 #include <filesystem>
-#include <fstream>
 #include <map>
 #include <mutex>
 #include <sstream>
@@ -215,14 +214,17 @@ Result<std::string> findProgram(const std::string& name) {
     return Failure{Error::NotFound};
 }
 
+std::string folderOf(pid_t process) {
+    return "/proc/" + std::to_string(process);
+}
+
 // How many processes his log-on lets him have, as the system shows it to everybody. Some of his
 // programs allow themselves fewer, or no others at all, so the greatest limit counts.
 std::optional<rlimit> processLimitOf(const User& user) {
     constexpr std::string_view name = "Max processes ";
     std::optional<rlimit> greatest;
     for (const pid_t process : processesOf(user.uid)) {
-        std::ifstream limits("/proc/" + std::to_string(process) + "/limits");
-        for (std::string line; std::getline(limits, line);) {
+        for (const std::string& line : linesOf(folderOf(process) + "/limits")) {
             std::string soft, hard;
             if (!line.starts_with(name) ||
                 !(std::istringstream(line.substr(name.size())) >> soft >> hard))
@@ -325,10 +327,8 @@ int exitCode(int status) {
 // The entries of a folder of /proc that stand for processes or threads.
 std::vector<pid_t> numbersIn(const std::string& folder) {
     std::vector<pid_t> numbers;
-    std::error_code error;
-    for (fs::directory_iterator entry(folder, error), end; !error && entry != end;
-         entry.increment(error)) {
-        if (const auto number = wholeNumber<pid_t>(entry->path().filename().native()))
+    for (const std::string& name : namesIn(folder)) {
+        if (const auto number = wholeNumber<pid_t>(name))
             numbers.push_back(*number);
     }
     return numbers;
@@ -336,15 +336,12 @@ std::vector<pid_t> numbersIn(const std::string& folder) {
 
 // 0 when the process has gone.
 pid_t parentOf(pid_t process) {
-    std::ifstream file("/proc/" + std::to_string(process) + "/stat");
-    std::string line;
-    std::getline(file, line, '\0');
-    // "12 (name) S 1 ...", and the name may hold anything.
-    std::istringstream rest(line.substr(line.rfind(')') + 1));
-    char state;
-    pid_t parent = 0;
-    rest >> state >> parent;
-    return parent;
+    constexpr std::string_view name = "PPid:";
+    for (const std::string& line : linesOf(folderOf(process) + "/status")) {
+        if (line.starts_with(name))
+            return stringToInt(line.substr(name.size()));
+    }
+    return 0;
 }
 
 }  // namespace
@@ -462,22 +459,21 @@ std::vector<pid_t> childrenOf(pid_t process) {
 }
 
 std::vector<pid_t> threadsOf(pid_t process) {
-    return numbersIn("/proc/" + std::to_string(process) + "/task");
+    return numbersIn(folderOf(process) + "/task");
 }
 
 std::vector<pid_t> processesOf(uid_t user) {
     std::vector<pid_t> his = processes();
     std::erase_if(his, [=](pid_t process) {
         struct stat status;
-        return stat(("/proc/" + std::to_string(process)).c_str(), &status) != 0 ||
-               status.st_uid != user;
+        return stat(folderOf(process).c_str(), &status) != 0 || status.st_uid != user;
     });
     return his;
 }
 
 Result<std::string> programOf(pid_t process) {
     std::error_code error;
-    std::string path = fs::read_symlink("/proc/" + std::to_string(process) + "/exe", error);
+    std::string path = fs::read_symlink(folderOf(process) + "/exe", error);
     if (error)
         return Failure{fromErrno(error.value())};
     constexpr std::string_view replaced = " (deleted)";

@@ -12,11 +12,9 @@
 #include <boost/endian/conversion.hpp>
 #include <cerrno>
 #include <filesystem>
-#include <fstream>
 #include <functional>
 #include <map>
 #include <optional>
-#include <ranges>
 #include <set>
 #include <stdexcept>
 
@@ -69,17 +67,17 @@ std::string visitors() {
     return machineRoot() + "visitors/";
 }
 
-std::vector<std::string> lastVisitors(size_t most) {
-    std::vector<std::pair<fs::file_time_type, std::string>> visits;
-    std::error_code error;
-    for (fs::directory_iterator entry(visitors(), error), end; !error && entry != end;
-         entry.increment(error))
-        visits.emplace_back(entry->last_write_time(error), entry->path().filename());
+using Visit = std::pair<fs::file_time_type, std::string>;
+
+std::vector<Visit> lastVisits(size_t most) {
+    std::vector<Visit> visits;
+    for (const std::string& id : namesIn(visitors())) {
+        std::error_code isGone;
+        visits.emplace_back(fs::last_write_time(visitors() + id, isGone), id);
+    }
     std::ranges::sort(visits, std::greater());
-    std::vector<std::string> ids;
-    for (auto& [time, id] : visits | std::views::take(most))
-        ids.push_back(std::move(id));
-    return ids;
+    visits.resize(std::min(visits.size(), most));
+    return visits;
 }
 
 }  // namespace
@@ -111,7 +109,7 @@ std::vector<User> recentUsers(size_t most) {
         for (const Session& session : *all)
             add(session.user);
     }
-    for (const std::string& id : lastVisitors(most))
+    for (const auto& [time, id] : lastVisits(most))
         add(userFromId(id));
     for (const LastLogon& logon : lastLogons(most))
         add(userNamed(logon.user));
@@ -130,8 +128,7 @@ std::string userId(uid_t uid) {
 std::string accountableUser(uid_t uid) {
     if (access(systemPath("/run/systemd/users/" + std::to_string(uid)).c_str(), F_OK) == 0)
         return userId(uid);  // he has logged on himself
-    std::ifstream ranges(systemPath("/etc/subuid"));
-    for (std::string line; std::getline(ranges, line);) {  // "alice:100000:65536"
+    for (const std::string& line : linesOf(systemPath("/etc/subuid"))) {  // "alice:100000:65536"
         const size_t first = line.find(':'), second = line.find(':', first + 1);
         const auto start = wholeNumber<uid_t>(line.substr(first + 1, second - first - 1));
         const auto count = wholeNumber<uid_t>(line.substr(second + 1));

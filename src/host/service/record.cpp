@@ -4,7 +4,6 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <filesystem>
 
 #include "host/files.h"
 #include "host/root.h"
@@ -61,10 +60,7 @@ ServiceRecord fromJson(const json& stored) {
 
 std::vector<std::string> recordedServices() {
     std::vector<std::string> names;
-    std::error_code error;
-    for (std::filesystem::directory_iterator entry(folder(), error), end; !error && entry != end;
-         entry.increment(error)) {
-        const std::string file = entry->path().filename();
+    for (const std::string& file : namesIn(folder())) {
         if (file.ends_with(ending) && isName(file))
             names.push_back(file.substr(0, file.size() - ending.size()));
     }

@@ -3,7 +3,6 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <sstream>
 #include <utility>
 
 #include "host/files.h"
@@ -27,9 +26,9 @@ std::string chosenEntry(const std::string& link, const Session* session) {
 
 // What stands behind "Exec=" for the program itself, not for one of its further actions.
 std::string commandOf(const std::string& entry) {
-    const auto text = readFile(entry);
-    std::istringstream lines(text ? *text : "");
-    for (std::string line; std::getline(lines, line) && !line.starts_with("[Desktop Action");) {
+    for (const std::string& line : linesOf(entry)) {
+        if (line.starts_with("[Desktop Action"))
+            break;
         if (line.starts_with("Exec="))
             return line.substr(5);
     }

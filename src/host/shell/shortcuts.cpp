@@ -23,24 +23,11 @@ using Arguments = std::vector<std::string>;
 
 // A text as the value of a key. Without this a line feed would begin another key.
 std::string escaped(std::string_view text) {
+    constexpr std::string_view special = "\n\r\t\\", letters = "nrt\\";
     std::string value;
     for (const char c : text) {
-        switch (c) {
-            case '\n':
-                value += "\\n";
-                break;
-            case '\r':
-                value += "\\r";
-                break;
-            case '\t':
-                value += "\\t";
-                break;
-            case '\\':
-                value += "\\\\";
-                break;
-            default:
-                value += c;
-        }
+        const size_t which = special.find(c);
+        value += which == special.npos ? std::string{c} : std::string{'\\', letters[which]};
     }
     return value;
 }
@@ -105,24 +92,23 @@ void trust(const std::string& entry) {
 }
 
 void removeDeadLinks() {
-    std::error_code error, ignored;
-    for (fs::directory_iterator entry(folder(Folder::Desktop), error), end; !error && entry != end;
-         entry.increment(error)) {
-        const fs::path target = fs::read_symlink(entry->path(), ignored);
-        if (target.string().starts_with(sharedDesktop()) && !fs::exists(target, ignored))
-            fs::remove(entry->path(), ignored);
+    const std::string desktop = folder(Folder::Desktop);
+    std::error_code ignored;
+    for (const std::string& name : namesIn(desktop)) {
+        const std::string target = fs::read_symlink(desktop + name, ignored);
+        if (target.starts_with(sharedDesktop()) && !fs::exists(target, ignored))
+            fs::remove(desktop + name, ignored);
     }
 }
 
 void linkSharedDesktop() {
-    const fs::path desktop = folder(Folder::Desktop);
-    std::error_code error, ignored;
+    const std::string desktop = folder(Folder::Desktop);
+    std::error_code ignored;
     // A file of the user's that has the same name stays.
-    for (fs::directory_iterator entry(sharedDesktop(), error), end; !error && entry != end;
-         entry.increment(error)) {
-        const fs::path link = desktop / entry->path().filename();
-        fs::create_symlink(entry->path(), link, ignored);
-        if (fs::read_symlink(link, ignored) == entry->path())
+    for (const std::string& name : namesIn(sharedDesktop())) {
+        const std::string entry = sharedDesktop() + name, link = desktop + name;
+        fs::create_symlink(entry, link, ignored);
+        if (fs::read_symlink(link, ignored) == entry)
             trust(link);
     }
 }
