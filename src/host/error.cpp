@@ -10,6 +10,8 @@
 
 namespace host {
 
+using nlohmann::json;
+
 namespace {
 
 constexpr struct {
@@ -161,33 +163,17 @@ std::string errorText(ErrorCode code) {
 }
 
 std::optional<ErrorCode> forcedFailure(std::string_view step) {
-    struct Counter {
-        std::mutex mutex;
-        std::shared_ptr<const nlohmann::json> facts;
-        std::map<std::string, size_t, std::less<>> calls;
-    };
-    static Counter& counter = *new Counter;
-
-    const auto facts = machineFacts();
-    const auto fail = facts->find("fail");
-    if (fail == facts->end())
-        return std::nullopt;
-    const auto entry = fail->find(step);
-    if (entry == fail->end())
-        return std::nullopt;
-
-    ErrorCode code = Error::None;
-    if (entry->is_array()) {
-        std::lock_guard lock(counter.mutex);
-        if (std::exchange(counter.facts, facts) != facts)
-            counter.calls.clear();
-        const size_t call = counter.calls[std::string(step)]++;
-        if (call < entry->size())
-            code = numberOf((*entry)[call]);
-    } else {
-        code = numberOf(*entry);
+    const json facts = machineFacts();
+    json code = facts.value(json::json_pointer("/fail") / std::string(step), json(0));
+    if (code.is_array()) {  // one for each call while these facts hold
+        static std::mutex& mutex = *new std::mutex;
+        static auto& calls = *new std::map<std::string, size_t>;
+        const std::lock_guard lock(mutex);
+        const size_t call = calls[machineRoot() + facts.dump() + std::string(step)]++;
+        code = call < code.size() ? json(code[call]) : json(0);
     }
-    return code ? std::optional(code) : std::nullopt;
+    const ErrorCode number = numberOf(code);
+    return number ? std::optional(number) : std::nullopt;
 }
 
 }  // namespace host

@@ -5,8 +5,6 @@
 
 #include <cerrno>
 #include <cstdlib>
-#include <mutex>
-#include <sstream>
 #include <stdexcept>
 
 #include "host/files.h"
@@ -128,30 +126,15 @@ std::string systemPath(std::string_view path) {
     return isFolder(fixtures) ? fixtures + std::string(path) : std::string(path);
 }
 
-std::shared_ptr<const nlohmann::json> machineFacts() {
-    struct Facts {
-        std::mutex mutex;
-        std::string text;
-        std::shared_ptr<const nlohmann::json> parsed;
-    };
-    static Facts& facts = *new Facts;
-
+nlohmann::json machineFacts() {
     const std::string path = machineRoot() + "machine.json";
-    auto text = readFile(path);
+    const auto text = readFile(path);
     if (!text && text.code() != Error::NotFound)
         throwDamaged(path, errorText(text.code()));
-
-    std::lock_guard lock(facts.mutex);
-    if (!text)
-        text = std::string("{}");
-    if (!facts.parsed || *text != facts.text) {
-        auto parsed = parseJson(*text);
-        if (!parsed.is_object())
-            throwDamaged(path, "not a JSON object");
-        facts.parsed = std::make_shared<const nlohmann::json>(std::move(parsed));
-        facts.text = *text;
-    }
-    return facts.parsed;
+    auto facts = parseJson(text ? *text : "{}");
+    if (!facts.is_object())
+        throwDamaged(path, "not a JSON object");
+    return facts;
 }
 
 void throwDamaged(std::string_view file, std::string_view reason) {
@@ -172,11 +155,7 @@ uint32_t numberOf(const nlohmann::json& value) {
 }
 
 std::string variableIn(const std::string& file, std::string_view name) {
-    const auto text = readFile(file);
-    if (!text)
-        return {};
-    std::istringstream lines(*text);
-    for (std::string line; std::getline(lines, line);) {
+    for (const std::string& line : linesOf(file)) {
         std::string_view rest = line;
         if (!rest.starts_with(name) || !rest.substr(name.size()).starts_with('='))
             continue;

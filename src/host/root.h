@@ -2,7 +2,6 @@
 
 #include <sys/types.h>
 
-#include <memory>
 #include <nlohmann/json.hpp>
 #include <optional>
 #include <string>
@@ -44,16 +43,16 @@ void tidyUserRoot();
 // Where to find a path of the operating system: below `system/` when a test has put that there.
 std::string systemPath(std::string_view path);
 
-// machine.json as it stands now; an empty object when there is none. Callers need no cache.
-std::shared_ptr<const nlohmann::json> machineFacts();
+// machine.json as it stands now; an empty object when there is none.
+nlohmann::json machineFacts();
 
 [[noreturn]] void throwDamaged(std::string_view file, std::string_view reason);
 
 template <class T>
 std::optional<T> fact(const char* name) {
     const auto facts = machineFacts();
-    const auto found = facts->find(name);
-    if (found == facts->end())
+    const auto found = facts.find(name);
+    if (found == facts.end())
         return std::nullopt;
     try {
         return found->get<T>();
