@@ -6,13 +6,11 @@
 #include <sys/stat.h>
 
 #include <cerrno>
-#include <condition_variable>
 #include <cstdlib>
 #include <map>
 #include <mutex>
 #include <optional>
 #include <string>
-#include <thread>
 
 #include "host/root.h"
 #include "host/session.h"
@@ -89,11 +87,9 @@ struct NamedMutex::State {
     }
 
     const std::string path;
-    std::mutex guard;
-    std::condition_variable freed;
-    std::thread::id owner;
-    int depth = 0;                      // how often the owner has locked it
-    std::optional<FileLock> processes;  // the owner's
+    std::recursive_timed_mutex threads;
+    int depth = 0;                      // how often its thread has locked it
+    std::optional<FileLock> processes;  // that thread's
 };
 
 NamedMutex::NamedMutex(std::string_view name)
@@ -101,30 +97,24 @@ NamedMutex::NamedMutex(std::string_view name)
 
 NamedMutex::Lock NamedMutex::hold(const Wait& wait) {
     const Waiting waiting(wait);
-    const auto self = std::this_thread::get_id();
-    std::unique_lock guard(m_state.guard);
-    if (waitFor(m_state.freed, guard, waiting,
-                [&] { return m_state.depth == 0 || m_state.owner == self; }))
+    auto threads = lockWithin(m_state.threads, waiting);
+    if (!threads)
         return {};
-    m_state.owner = self;
-    Lock lock(*this, std::adopt_lock);
-    if (++m_state.depth > 1)
-        return lock;
-    guard.unlock();
-
-    auto processes = FileLock::take(m_state.path, waiting.rest());
-    if (!processes)
-        return {};
-    m_state.processes = *std::move(processes);
-    return lock;
+    if (m_state.depth == 0) {
+        auto processes = FileLock::take(m_state.path, waiting.rest());
+        if (!processes)
+            return {};
+        m_state.processes = *std::move(processes);
+    }
+    ++m_state.depth;
+    threads.release();
+    return Lock(*this, std::adopt_lock);
 }
 
 void NamedMutex::unlock() {
-    const std::lock_guard guard(m_state.guard);
-    if (--m_state.depth > 0)
-        return;
-    m_state.processes.reset();
-    m_state.freed.notify_one();
+    if (--m_state.depth == 0)
+        m_state.processes.reset();
+    m_state.threads.unlock();
 }
 
 }  // namespace host
