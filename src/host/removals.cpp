@@ -1,8 +1,12 @@
 #include "host/removals.h"
 
 #include <fcntl.h>
+#include <linux/openat2.h>
+#include <sys/syscall.h>
+#include <unistd.h>
 
 #include <filesystem>
+#include <functional>
 #include <map>
 #include <string>
 
@@ -17,47 +21,34 @@ namespace fs = std::filesystem;
 
 namespace {
 
-// What waits for its removal, each path with the start of the machine in which it was noted: the
-// service's list for root, else one of the user's own.
-class Removals {
-public:
-    using Paths = std::map<std::string, std::string>;
+// What waits for its removal, each path with the start of the machine in which it was noted.
+using Paths = std::map<std::string, std::string>;
 
-    Removals()
-        : m_file((currentUid() == 0 ? machineRoot() : userRoot(currentUid())) + "removals.json"),
-          m_lock(FileLock::take(m_file + ".lock", Wait{std::chrono::seconds(10)})) {}
-
-    Result<Paths> load() const {
-        if (!m_lock)
-            return Failure{m_lock.code()};
-        const auto text = readFile(m_file, O_NOFOLLOW);
-        if (!text && text.code() != Error::NotFound)
-            return Failure{text.code()};
-        const auto list = parseJson(text ? *text : "{}");
-        Paths paths;
-        if (!list.is_object())
-            return paths;
-        for (const auto& [path, boot] : list.items()) {
-            if (boot.is_string())
-                paths[path] = boot;
-        }
-        return paths;
+// Changes the service's list for root, else one of the user's own.
+ErrorCode changeList(const std::function<void(Paths&)>& change) {
+    const std::string folder = currentUid() == 0 ? machineRoot() : userRoot(currentUid());
+    const std::string file = folder + "removals.json";
+    const auto lock = FileLock::take(file + ".lock", Wait{std::chrono::seconds(10)});
+    if (!lock)
+        return lock.code();
+    const auto text = readFile(file, O_NOFOLLOW);
+    if (!text && text.code() != Error::NotFound)
+        return text.code();
+    Paths paths;
+    try {
+        parseJson(text ? *text : "{}").get_to(paths);
+    } catch (const nlohmann::json::exception&) {  // damaged
     }
-
-    ErrorCode store(const Paths& paths) const {
-        std::string list;
-        try {
-            list = nlohmann::json(paths).dump();
-        } catch (const nlohmann::json::exception&) {  // a name that isn't UTF-8
-            return Error::BadName;
-        }
-        return replaceFile(m_file, list, AccessRule::ownerOnly());
+    const Paths before = paths;
+    change(paths);
+    if (paths == before)
+        return Error::None;
+    try {
+        return replaceFile(file, nlohmann::json(paths).dump(), AccessRule::ownerOnly());
+    } catch (const nlohmann::json::exception&) {  // a name that isn't UTF-8
+        return Error::BadName;
     }
-
-private:
-    std::string m_file;
-    Result<FileLock> m_lock;
-};
+}
 
 // Another one after every start of the machine.
 std::string bootId() {
@@ -68,14 +59,20 @@ std::string bootId() {
 // Opens a folder only when none of the path's parts is a link: the path was noted some time ago,
 // and someone may have put a link to another folder there since.
 Descriptor openWithoutLinks(const fs::path& folder) {
-    Descriptor at(open("/", O_PATH | O_DIRECTORY | O_CLOEXEC));
-    for (const auto& part : folder.relative_path()) {
-        if (!at)
-            break;
-        at = Descriptor(
-            openat(at.get(), part.c_str(), O_PATH | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
-    }
-    return at;
+    open_how how{};
+    how.flags = O_PATH | O_DIRECTORY | O_CLOEXEC;
+    how.resolve = RESOLVE_NO_SYMLINKS;
+    return Descriptor(int(syscall(SYS_openat2, AT_FDCWD, folder.c_str(), &how, sizeof how)));
+}
+
+// Whether the path needs no further try.
+bool removeNow(const fs::path& path) {
+    const Descriptor parent = openWithoutLinks(path.parent_path());
+    std::error_code error;
+    if (parent)
+        fs::remove_all(fs::path("/proc/self/fd") / std::to_string(parent.get()) / path.filename(),
+                       error);
+    return !error;
 }
 
 }  // namespace
@@ -89,38 +86,16 @@ ErrorCode removeLater(std::string_view path) {
     if (error)
         return fromErrno(error.value());
 
-    const Removals removals;
-    auto paths = removals.load();
-    if (!paths)
-        return paths.code();
-    (*paths)[parent / entry.filename()] = bootId();
-    return removals.store(*paths);
+    return changeList([&](Paths& paths) { paths[parent / entry.filename()] = bootId(); });
 }
 
 void finishRemovals() {
-    const Removals removals;
-    const auto paths = removals.load();
-    if (!paths)
-        return;
-    const std::string now = bootId();
-    Removals::Paths remaining;
-    for (const auto& [path, boot] : *paths) {
-        if (boot == now) {
-            remaining[path] = boot;
-            continue;
-        }
-        const fs::path entry(path);
-        const Descriptor parent = openWithoutLinks(entry.parent_path());
-        if (!parent)
-            continue;
-        std::error_code error;
-        const fs::path folder = "/proc/self/fd/" + std::to_string(parent.get());
-        fs::remove_all(folder / entry.filename(), error);
-        if (error)
-            remaining[path] = boot;
-    }
-    if (remaining != *paths)
-        removals.store(remaining);
+    changeList([now = bootId()](Paths& paths) {
+        std::erase_if(paths, [&](const auto& entry) {
+            const auto& [path, boot] = entry;
+            return boot != now && removeNow(path);
+        });
+    });
 }
 
 }  // namespace host
