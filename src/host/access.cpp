@@ -5,7 +5,7 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <map>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -16,38 +16,28 @@ namespace host {
 
 namespace {
 
-// The id that an alias stands for, or the text itself when it is an id; else nothing.
-std::string idOf(std::string_view text) {
-    static const auto& aliases = *new std::map<std::string_view, std::string>{
-        {"SY", "S-1-5-18"},      // the system account
-        {"BA", "S-1-5-32-544"},  // administrators
-        {"BU", "S-1-5-32-545"},  // users
-        {"BG", "S-1-5-32-546"},  // guests
-        {"AN", "S-1-5-7"},       // whoever hasn't logged on
-        {"LA", "S-1-5-18"},      // the local administrator, who is root as well
-        {"AU", "S-1-5-11"},      // whoever has logged on
-        {"WD", "S-1-1-0"},       // everyone
-        {"CO", "S-1-3-0"},       // whoever creates the object
-        {"CG", "S-1-3-1"},       // his group
-    };
-    if (const auto alias = aliases.find(text); alias != aliases.end())
-        return alias->second;
-    return userIdBytes(text).empty() ? std::string() : std::string(text);
+// Whom a rule names, by an id or its alias.
+using Names = std::span<const std::string_view>;
+constexpr std::string_view anyLocalUser[] = {"BU", "S-1-5-32-545",  // users
+                                             "AU", "S-1-5-11",      // whoever has logged on
+                                             "WD", "S-1-1-0"};      // everyone
+constexpr std::string_view anyStranger[] = {"BG", "S-1-5-32-546",   // guests
+                                            "AN", "S-1-5-7"};       // whoever hasn't logged on
+// The system, its administrators, and who creates the object with his group.
+constexpr std::string_view others[] = {"SY", "BA", "LA", "CO", "CG"};
+
+bool isAmong(Names names, std::string_view name) {
+    return std::ranges::find(names, name) != names.end();
 }
 
-bool isAnyLocalUser(const std::string& id) {
-    return id == "S-1-5-32-545" || id == "S-1-5-11" || id == "S-1-1-0";
-}
-
-// Guests and the like, of whom there are none here.
-bool isAnyStranger(const std::string& id) {
-    return id == "S-1-5-32-546" || id == "S-1-5-7";
+bool isName(std::string_view name) {
+    return isAmong(anyLocalUser, name) || isAmong(anyStranger, name) || isAmong(others, name) ||
+           !userIdBytes(name).empty();
 }
 
 struct Entry {
-    bool denies;
-    bool inheritOnly;
-    std::string id;
+    bool denies, inheritOnly;
+    std::string name;
 };
 
 // Takes "(type;flags;rights;object;inherited object;id)" off the front.
@@ -57,35 +47,33 @@ std::optional<Entry> takeEntry(std::string_view& text) {
         return std::nullopt;
     const std::vector<std::string> fields = splitAny(text.substr(1, end - 1), ";");
     text.remove_prefix(end + 1);
-    if (fields.size() != 6 || (fields[0] != "A" && fields[0] != "D"))
+    if (fields.size() != 6 || (fields[0] != "A" && fields[0] != "D") || !isName(fields[5]))
         return std::nullopt;
 
-    Entry entry{fields[0] == "D", false, idOf(fields[5])};
+    Entry entry{fields[0] == "D", false, fields[5]};
     for (size_t i = 0; i < fields[1].size(); i += 2)
         entry.inheritOnly |= fields[1].compare(i, 2, "IO") == 0;
-    return entry.id.empty() ? std::nullopt : std::optional(entry);
+    return entry;
+}
+
+// "O:<name>", or nothing.
+bool isField(std::string_view text, std::string_view start) {
+    return text.empty() || (text.starts_with(start) && isName(text.substr(start.size())));
 }
 
 }  // namespace
 
 Result<AccessRule> AccessRule::parse(std::string_view sddl) {
     constexpr Failure notUnderstood{Error::BadAccessRule};
-    const size_t listStart = sddl.find("D:");
-    if (listStart == std::string_view::npos)
+    const size_t listStart = sddl.find("D:"), groupStart = std::min(sddl.find("G:"), listStart);
+    if (listStart == sddl.npos)
         return notUnderstood;
-    const std::string_view list = sddl.substr(listStart + 2);
-
-    // "O:<id>G:<id>", either may be missing
-    std::string_view owner = sddl.substr(0, listStart);
-    const size_t groupStart = std::min(owner.find("G:"), owner.size());
-    const std::string_view group = owner.substr(groupStart);
-    owner = owner.substr(0, groupStart);
-    if ((!owner.empty() && (!owner.starts_with("O:") || idOf(owner.substr(2)).empty())) ||
-        (!group.empty() && idOf(group.substr(2)).empty()))
+    const std::string_view owner = sddl.substr(0, groupStart), list = sddl.substr(listStart + 2);
+    if (!isField(owner, "O:") || !isField(sddl.substr(groupStart, listStart - groupStart), "G:"))
         return notUnderstood;
 
     const size_t firstEntry = std::min(list.find('('), list.size());
-    if (list.substr(0, firstEntry).find_first_not_of("PAIR") != std::string_view::npos)
+    if (list.substr(0, firstEntry).find_first_not_of("PAIR") != list.npos)
         return notUnderstood;
 
     bool allowsAll = false;
@@ -95,19 +83,19 @@ Result<AccessRule> AccessRule::parse(std::string_view sddl) {
         const auto entry = takeEntry(rest);
         if (!entry)
             return notUnderstood;
-        if (entry->inheritOnly || isAnyStranger(entry->id))
+        if (entry->inheritOnly || isAmong(anyStranger, entry->name))
             continue;
         if (entry->denies)
             denies = true;
-        else if (isAnyLocalUser(entry->id))
+        else if (isAmong(anyLocalUser, entry->name))
             allowsAll = true;
-        else if (const auto user = userFromId(entry->id); user && user->uid != 0)
+        else if (const auto user = userFromId(entry->name); user && user->uid != 0)
             namedUser = user->uid;
     }
 
     AccessRule rule(allowsAll && !denies ? Reach::LocalUsers : Reach::Owner);
     if (!owner.empty()) {
-        const auto user = userFromId(idOf(owner.substr(2)));
+        const auto user = userFromId(owner.substr(2));
         rule.m_owner = user ? user->uid : 0;
     } else if (rule.isOwnerOnly()) {
         rule.m_owner = namedUser;
