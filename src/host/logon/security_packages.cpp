@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <iterator>
+#include <type_traits>
 
 #include "host/secure_memory.h"
 #include "text/strings.h"
@@ -22,45 +23,28 @@ gss_buffer_desc bufferOf(std::string_view text) {
     return {text.size(), const_cast<char*>(text.data())};
 }
 
-struct Buffer : gss_buffer_desc {
-    Buffer() : gss_buffer_desc{} {}
-    ~Buffer() {
+// An object of the library, with the function that gives it back.
+template <class Handle, auto release, class... Base>
+struct Owned : Base... {
+    Handle handle{};
+
+    Owned() = default;
+    ~Owned() {
         OM_uint32 minor;
-        gss_release_buffer(&minor, this);
+        release(&minor, &handle);
     }
-    Buffer(const Buffer&) = delete;
-    Buffer& operator=(const Buffer&) = delete;
+    Owned(const Owned&) = delete;
+    Owned& operator=(const Owned&) = delete;
 };
 
-struct Name {
-    gss_name_t handle = GSS_C_NO_NAME;
+OM_uint32 deleteContext(OM_uint32* minor, gss_ctx_id_t* context) {
+    return gss_delete_sec_context(minor, context, GSS_C_NO_BUFFER);
+}
 
-    Name() = default;
-    ~Name() {
-        OM_uint32 minor;
-        gss_release_name(&minor, &handle);
-    }
-    Name(const Name&) = delete;
-    Name& operator=(const Name&) = delete;
-};
-
-struct GssCredential : Credential {
-    gss_cred_id_t handle = GSS_C_NO_CREDENTIAL;
-
-    ~GssCredential() override {
-        OM_uint32 minor;
-        gss_release_cred(&minor, &handle);
-    }
-};
-
-struct GssContext : Context {
-    gss_ctx_id_t handle = GSS_C_NO_CONTEXT;
-
-    ~GssContext() override {
-        OM_uint32 minor;
-        gss_delete_sec_context(&minor, &handle, GSS_C_NO_BUFFER);
-    }
-};
+using Buffer = Owned<gss_buffer_desc, gss_release_buffer>;
+using Name = Owned<gss_name_t, gss_release_name>;
+using GssCredential = Owned<gss_cred_id_t, gss_release_cred, Credential>;
+using GssContext = Owned<gss_ctx_id_t, deleteContext, Context>;
 
 gss_cred_id_t handleOf(const Credential& credential) {
     return static_cast<const GssCredential&>(credential).handle;
@@ -110,11 +94,22 @@ Status statusOf(OM_uint32 major, OM_uint32 minor) {
     }
 }
 
+// Calls a function of the library, which all begin with the mechanism's own code for an error.
+template <class... Parameters>
+Status call(OM_uint32 (*function)(OM_uint32*, Parameters...),
+            std::type_identity_t<Parameters>... arguments) {
+    OM_uint32 minor;
+    const OM_uint32 major = function(&minor, arguments...);
+    return statusOf(major, minor);
+}
+
+bool hasFailed(Status status) {
+    return status != SEC_E_OK && status != SEC_I_CONTINUE_NEEDED;
+}
+
 Status importName(std::string_view text, gss_OID type, Name& name) {
     gss_buffer_desc buffer = bufferOf(text);
-    OM_uint32 minor;
-    const OM_uint32 major = gss_import_name(&minor, &buffer, type, &name.handle);
-    return statusOf(major, minor);
+    return call(gss_import_name, &buffer, type, &name.handle);
 }
 
 // "HTTP/proxy" is a service on a host, everything else a user.
@@ -129,11 +124,9 @@ Status importPrincipal(std::string_view principal, Name& name) {
 
 Result<std::string> textOf(gss_name_t name) {
     Buffer text;
-    OM_uint32 minor;
-    const OM_uint32 major = gss_display_name(&minor, name, &text, nullptr);
-    if (GSS_ERROR(major))
-        return Failure{statusOf(major, minor)};
-    const std::string_view bytes = view(text);
+    if (const Status status = call(gss_display_name, name, &text.handle, nullptr))
+        return Failure{status};
+    const std::string_view bytes = view(text.handle);
     return std::string(bytes.substr(0, bytes.find('\0')));  // some mechanisms count the NUL
 }
 
@@ -206,13 +199,12 @@ Status acquireCredential(std::string_view mechanism, Use use, const Identity& id
     gss_OID_set_desc ids{1, &id};
     const ClearPassword password(identity.password);
     gss_buffer_desc buffer = password.buffer();
-    OM_uint32 minor;
-    const OM_uint32 major =
-        gss_acquire_cred_with_password(&minor, name.handle, &buffer, GSS_C_INDEFINITE, &ids,
-                                       usageOf(use), &made->handle, nullptr, nullptr);
-    if (!GSS_ERROR(major))
+    const Status status =
+        call(gss_acquire_cred_with_password, name.handle, &buffer, GSS_C_INDEFINITE, &ids,
+             usageOf(use), &made->handle, nullptr, nullptr);
+    if (!status)
         credential = std::move(made);
-    return statusOf(major, minor);
+    return status;
 } catch (const utf8::exception&) {
     return SEC_E_LOGON_DENIED;
 }
@@ -227,23 +219,20 @@ Status addOwnCredential(std::string_view principal, std::string_view mechanism, 
 
     auto made = std::make_unique<GssCredential>();
     gss_OID_desc id = idOf(mechanism);
-    OM_uint32 minor;
-    const OM_uint32 major =
-        gss_add_cred(&minor, credential ? handleOf(*credential) : GSS_C_NO_CREDENTIAL, name.handle,
-                     &id, usageOf(use), GSS_C_INDEFINITE, GSS_C_INDEFINITE,
-                     credential ? nullptr : &made->handle, nullptr, nullptr, nullptr);
-    if (!GSS_ERROR(major) && !credential)
+    const Status status =
+        call(gss_add_cred, credential ? handleOf(*credential) : GSS_C_NO_CREDENTIAL, name.handle,
+             &id, usageOf(use), GSS_C_INDEFINITE, GSS_C_INDEFINITE,
+             credential ? nullptr : &made->handle, nullptr, nullptr, nullptr);
+    if (!status && !credential)
         credential = std::move(made);
-    return statusOf(major, minor);
+    return status;
 }
 
 Result<std::string> credentialName(const Credential& credential) {
     Name name;
-    OM_uint32 minor;
-    const OM_uint32 major =
-        gss_inquire_cred(&minor, handleOf(credential), &name.handle, nullptr, nullptr, nullptr);
-    if (GSS_ERROR(major))
-        return Failure{statusOf(major, minor)};
+    if (const Status status =
+            call(gss_inquire_cred, handleOf(credential), &name.handle, nullptr, nullptr, nullptr))
+        return Failure{status};
     return textOf(name.handle);
 }
 
@@ -265,23 +254,21 @@ Status initializeContext(const Credential& credential, std::unique_ptr<Context>&
     gss_OID_desc mechanism = idOf(request.mechanism);
     gss_buffer_desc inputBuffer = bufferOf(input);
     Buffer output;
-    OM_uint32 minor;
-    const OM_uint32 major =
-        gss_init_sec_context(&minor, handleOf(credential), &handle, name.handle, &mechanism,
-                             request.services, GSS_C_INDEFINITE, GSS_C_NO_CHANNEL_BINDINGS,
-                             &inputBuffer, nullptr, &output, &step.services, &step.lifetime);
-    if (GSS_ERROR(major))
-        return statusOf(major, minor);
+    const Status status =
+        call(gss_init_sec_context, handleOf(credential), &handle, name.handle, &mechanism,
+             request.services, GSS_C_INDEFINITE, GSS_C_NO_CHANNEL_BINDINGS, &inputBuffer, nullptr,
+             &output.handle, &step.services, &step.lifetime);
+    if (hasFailed(status))
+        return status;
     if (!context)
         context = std::move(made);
-    step.token = view(output);
+    step.token = view(output.handle);
 
     // The library would wait for the peer's last word, which many proxies never send. Whoever
     // doesn't ask the peer to prove itself needs none.
-    if (major == GSS_S_CONTINUE_NEEDED && !(request.services & MutualAuthentication) &&
-        gss_context_time(&minor, handle, &step.lifetime) == GSS_S_COMPLETE)
-        return SEC_E_OK;
-    return statusOf(major, minor);
+    if (status == SEC_I_CONTINUE_NEEDED && !(request.services & MutualAuthentication))
+        return call(gss_context_time, handle, &step.lifetime) ? status : SEC_E_OK;
+    return status;
 }
 
 Status acceptContext(const Credential& credential, std::unique_ptr<Context>& context,
@@ -291,70 +278,59 @@ Status acceptContext(const Credential& credential, std::unique_ptr<Context>& con
     gss_buffer_desc inputBuffer = bufferOf(input);
     Buffer output;
     auto delegated = std::make_unique<GssCredential>();
-    OM_uint32 minor;
-    const OM_uint32 major = gss_accept_sec_context(
-        &minor, &handle, handleOf(credential), &inputBuffer, GSS_C_NO_CHANNEL_BINDINGS, nullptr,
-        nullptr, &output, &step.services, &step.lifetime, &delegated->handle);
-    if (GSS_ERROR(major))
-        return statusOf(major, minor);
+    const Status status = call(gss_accept_sec_context, &handle, handleOf(credential), &inputBuffer,
+                               GSS_C_NO_CHANNEL_BINDINGS, nullptr, nullptr, &output.handle,
+                               &step.services, &step.lifetime, &delegated->handle);
+    if (hasFailed(status))
+        return status;
     if (!context)
         context = std::move(made);
     if (delegated->handle != GSS_C_NO_CREDENTIAL)
         step.delegated = std::move(delegated);
-    step.token = view(output);
-    return statusOf(major, minor);
+    step.token = view(output.handle);
+    return status;
 }
 
 Result<std::string> userName(const Context& context) {
     Name name;
-    OM_uint32 minor;
-    const OM_uint32 major = gss_inquire_context(&minor, handleOf(context), &name.handle, nullptr,
-                                                nullptr, nullptr, nullptr, nullptr, nullptr);
-    if (GSS_ERROR(major))
-        return Failure{statusOf(major, minor)};
+    if (const Status status = call(gss_inquire_context, handleOf(context), &name.handle, nullptr,
+                                   nullptr, nullptr, nullptr, nullptr, nullptr))
+        return Failure{status};
     return textOf(name.handle);
 }
 
 Result<std::string> mechanismOf(const Context& context) {
     gss_OID mechanism = GSS_C_NO_OID;
-    OM_uint32 minor;
-    const OM_uint32 major = gss_inquire_context(&minor, handleOf(context), nullptr, nullptr,
-                                                nullptr, &mechanism, nullptr, nullptr, nullptr);
-    if (GSS_ERROR(major))
-        return Failure{statusOf(major, minor)};
+    if (const Status status = call(gss_inquire_context, handleOf(context), nullptr, nullptr,
+                                   nullptr, &mechanism, nullptr, nullptr, nullptr))
+        return Failure{status};
     return textOf(*mechanism);
 }
 
 Result<std::string> encryptMessage(const Context& context, std::string_view message, bool encrypt) {
     gss_buffer_desc input = bufferOf(message);
     Buffer output;
-    OM_uint32 minor;
-    const OM_uint32 major =
-        gss_wrap(&minor, handleOf(context), encrypt, GSS_C_QOP_DEFAULT, &input, nullptr, &output);
-    if (const Status status = statusOf(major, minor))
+    if (const Status status = call(gss_wrap, handleOf(context), encrypt, GSS_C_QOP_DEFAULT, &input,
+                                   nullptr, &output.handle))
         return Failure{status};
-    return std::string(view(output));
+    return std::string(view(output.handle));
 }
 
 Result<ClearMessage> decryptMessage(const Context& context, std::string_view message) {
     gss_buffer_desc input = bufferOf(message);
     Buffer output;
-    OM_uint32 minor;
     int wasEncrypted = 0;
-    const OM_uint32 major =
-        gss_unwrap(&minor, handleOf(context), &input, &output, &wasEncrypted, nullptr);
-    if (const Status status = statusOf(major, minor))
+    if (const Status status =
+            call(gss_unwrap, handleOf(context), &input, &output.handle, &wasEncrypted, nullptr))
         return Failure{status};
-    return ClearMessage{std::string(view(output)), wasEncrypted != 0};
+    return ClearMessage{std::string(view(output.handle)), wasEncrypted != 0};
 }
 
 Result<uint32_t> longestMessage(const Context& context, uint32_t size) {
     uint32_t longest = 0;
-    OM_uint32 minor;
-    const OM_uint32 major =
-        gss_wrap_size_limit(&minor, handleOf(context), true, GSS_C_QOP_DEFAULT, size, &longest);
-    if (GSS_ERROR(major))
-        return Failure{statusOf(major, minor)};
+    if (const Status status =
+            call(gss_wrap_size_limit, handleOf(context), true, GSS_C_QOP_DEFAULT, size, &longest))
+        return Failure{status};
     return longest;
 }
 
