@@ -63,17 +63,6 @@ ErrorCode nameFile(const Descriptor& file, const fs::path& target) {
     return error;
 }
 
-ErrorCode writeAll(int file, std::string_view content) {
-    while (!content.empty()) {
-        const ssize_t count = write(file, content.data(), content.size());
-        if (count < 0 && errno != EINTR)
-            return fromErrno(errno);
-        if (count > 0)
-            content.remove_prefix(count);
-    }
-    return Error::None;
-}
-
 // Gives a new file the owner of the one that it replaces, and nobody more rights than he had.
 ErrorCode copyAccess(const std::string& path, const struct stat& old, int file) {
     const bool isRoot = currentUid() == 0;
@@ -186,6 +175,17 @@ std::vector<std::string> namesIn(const std::string& folder) {
          entry.increment(error))
         names.push_back(entry->path().filename());
     return names;
+}
+
+ErrorCode writeAll(int file, std::string_view content) {
+    while (!content.empty()) {
+        const ssize_t count = write(file, content.data(), content.size());
+        if (count < 0 && errno != EINTR)
+            return fromErrno(errno);
+        if (count > 0)
+            content.remove_prefix(count);
+    }
+    return Error::None;
 }
 
 bool isPrivateFolder(const std::string& path) {

@@ -28,6 +28,8 @@ std::FILE* openStream(const std::string& path, const char* mode);  // like fopen
 Result<std::string> readFile(const std::string& path, int flags = 0, size_t largest = 16 << 20);
 std::vector<std::string> linesOf(const std::string& path);  // none when it can't be read
 
+ErrorCode writeAll(int file, std::string_view content);
+
 // The names of all that lies in a folder, as far as it can be read.
 std::vector<std::string> namesIn(const std::string& folder);
 

@@ -13,7 +13,7 @@
 #include <csignal>
 #include <filesystem>
 
-#include "host/descriptor.h"
+#include "host/files.h"
 #include "host/install/products.h"
 #include "host/named_lock.h"
 #include "host/process.h"
@@ -64,15 +64,6 @@ Result<Arguments> commandFor(const Request& request) {
     }
 }
 
-void write(const Descriptor& file, std::string_view text) {
-    while (!text.empty()) {
-        const ssize_t written = ::write(file.get(), text.data(), text.size());
-        if (written <= 0)
-            return;
-        text.remove_prefix(written);
-    }
-}
-
 installer::Outcome install(const Request& request) {
     const auto lock = InstanceLock::take("installer", InstanceLock::Reach::System);
     if (!lock)
@@ -85,7 +76,7 @@ installer::Outcome install(const Request& request) {
         return {Error::InstallationLogFailed, {}};
 
     const auto fail = [&](ErrorCode code) -> installer::Outcome {
-        write(log, errorText(code) + "\n");
+        writeAll(log.get(), errorText(code) + "\n");
         return {code, {}};
     };
     auto command = commandFor(request);
@@ -95,7 +86,7 @@ installer::Outcome install(const Request& request) {
     const auto output = run(*command);
     if (!output)
         return fail(request.package.empty() ? Error::InstallationFailed : Error::PackageUnreadable);
-    write(log, output->text);
+    writeAll(log.get(), output->text);
     return {output->exitCode == 0 ? Error::None : Error::InstallationFailed, output->text};
 }
 
@@ -116,6 +107,6 @@ int main(int count, char** arguments) {
     signal(SIGPIPE, SIG_IGN);
     const auto [code, output] = install(parse(Arguments(arguments + 2, arguments + count)));
     const Descriptor answer(open(arguments[1], O_WRONLY | O_CLOEXEC | O_NOFOLLOW));
-    write(answer, std::to_string(code) + "\n" + output);
+    writeAll(answer.get(), std::to_string(code) + "\n" + output);
     return code ? 1 : 0;
 }

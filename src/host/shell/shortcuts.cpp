@@ -6,6 +6,7 @@
 #include <cerrno>
 #include <cstdlib>
 #include <filesystem>
+#include <functional>
 #include <limits>
 
 #include "host/files.h"
@@ -129,19 +130,18 @@ ErrorCode remove(const std::string& path) {
     return unlink(path.c_str()) == 0 ? Error::None : fromErrno(errno);
 }
 
-std::string schemeFile(std::string_view scheme, bool isForAllUsers) {
-    return menu(isForAllUsers).append("harlen-url-").append(scheme).append(".desktop");
-}
-
-bool isScheme(std::string_view scheme) {
-    return !scheme.empty() &&
-           scheme.find_first_not_of("abcdefghijklmnopqrstuvwxyz0123456789+-.") == scheme.npos;
-}
-
-// Desktops look schemes up in a list that is made from the files. Without desktops nobody has the
-// program that makes it.
-void updateSchemes(bool isForAllUsers) {
-    [[maybe_unused]] const auto done = run({"update-desktop-database", menu(isForAllUsers)});
+// Changes the entry of a scheme, given its path, and then the list that is made from the entries:
+// there desktops look schemes up. Without desktops nobody has the program that makes it.
+ErrorCode changeScheme(std::string_view scheme, bool isForAllUsers,
+                       const std::function<ErrorCode(const std::string& path)>& change) {
+    if (scheme.empty() ||
+        scheme.find_first_not_of("abcdefghijklmnopqrstuvwxyz0123456789+-.") != scheme.npos)
+        return Error::BadName;
+    const std::string folder = menu(isForAllUsers);
+    if (const ErrorCode error = change(folder + "harlen-url-" + std::string(scheme) + ".desktop"))
+        return error;
+    [[maybe_unused]] const auto done = run({"update-desktop-database", folder});
+    return Error::None;
 }
 
 }  // namespace
@@ -199,25 +199,15 @@ void clearHomes() {
 
 ErrorCode registerUrlScheme(std::string_view scheme, std::string_view title,
                             const Arguments& arguments, bool isForAllUsers) {
-    if (!isScheme(scheme))
-        return Error::BadName;
-    const std::string name(scheme);
-    const ErrorCode error =
-        write(schemeFile(scheme, isForAllUsers),
-              "Name=" + escaped(title) + "\nNoDisplay=true\nMimeType=x-scheme-handler/" + name +
-                  ";\nExec=" + escaped(commandLine(arguments)) + " %u\n");
-    if (!error)
-        updateSchemes(isForAllUsers);
-    return error;
+    return changeScheme(scheme, isForAllUsers, [&](const std::string& path) {
+        return write(
+            path, "Name=" + escaped(title) + "\nNoDisplay=true\nMimeType=x-scheme-handler/" +
+                      std::string(scheme) + ";\nExec=" + escaped(commandLine(arguments)) + " %u\n");
+    });
 }
 
 ErrorCode removeUrlScheme(std::string_view scheme, bool isForAllUsers) {
-    if (!isScheme(scheme))
-        return Error::BadName;
-    const ErrorCode error = remove(schemeFile(scheme, isForAllUsers));
-    if (!error)
-        updateSchemes(isForAllUsers);
-    return error;
+    return changeScheme(scheme, isForAllUsers, remove);
 }
 
 Result<pid_t> openTarget(std::string_view target, const Arguments& arguments) {

@@ -16,21 +16,18 @@ ErrorCode Task::set(const std::string& property, const std::string& value) {
 }
 
 ErrorCode Task::start() const {
-    const auto property = [this](const char* name) {
-        const auto found = m_properties.find(name);
-        return found == m_properties.end() ? std::string() : found->second;
-    };
+    auto properties = m_properties;  // those that weren't set are empty
     const auto all = sessions();
     if (!all)
         return asResult(all.code());
     const auto session = std::ranges::find_if(*all, [&](const Session& candidate) {
-        return candidate.user && userId(candidate.user->uid) == property("UserId");
+        return candidate.user && userId(candidate.user->uid) == properties["UserId"];
     });
     if (session == all->end())
         return asResult(Error::NobodyLoggedOn);
 
-    auto command = splitCommandLine(property("Arguments"));
-    command.insert(command.begin(), property("Path"));
+    auto command = splitCommandLine(properties["Arguments"]);
+    command.insert(command.begin(), properties["Path"]);
     const auto started =
         startDetached(command, {.session = &*session, .inheritEnvironment = false, .check = {}});
     return started ? Error::None : asResult(started.code());
