@@ -239,8 +239,7 @@ std::vector<Session> startedDesktopsOf(uid_t user, const std::vector<Session>& s
     std::vector<Session> started;
     for (const auto& [display, known] : displays | std::views::take(10)) {  // of maybe thousands
         // Only now, as asking GNOME for its X display starts that.
-        const auto servers =
-            display.starts_with(':') && isXDesktop(known) ? serversOf(display) : Failure{};
+        const auto servers = isXDesktop(known) ? serversOf(display) : Failure{};
         auto login = servers ? loginNamed(ask(sd_pid_get_session, servers->front().pid).c_str())
                              : std::nullopt;
         if (login && login->user && login->user->uid == user) {

@@ -2,7 +2,6 @@
 
 #include <sys/un.h>
 
-#include <algorithm>
 #include <cerrno>
 #include <cstddef>
 #include <functional>
@@ -12,6 +11,7 @@
 #include "host/aside.h"
 #include "host/descriptor.h"
 #include "host/files.h"
+#include "text/strings.h"
 
 using namespace std::chrono_literals;
 
@@ -21,25 +21,16 @@ namespace {
 
 using Variables = std::map<std::string, std::string>;
 
-// Whoever connects to the display reaches a server that this user or root has started.
-ErrorCode checkServers(const std::string& display, const User& user) {
-    const auto servers = serversOf(display);
-    if (!servers)
-        return servers.code();
-    const bool areHis = std::ranges::all_of(*servers, [&](const ucred& server) {
-        return user.uid == 0 || server.uid == 0 || server.uid == user.uid;
-    });
-    return areHis ? Error::None : Error::NotAllowed;
-}
-
 Result<XDisplay> find(Variables known, const User& user) {
     const std::string name = known["DISPLAY"];
-    const size_t digits = name.find_first_not_of("0123456789", 1);
-    if (!name.starts_with(':') || digits == 1 ||
-        name.find_first_not_of("0123456789.", 1) != name.npos)
-        return Failure{Error::NotFound};
-    if (const ErrorCode refused = checkServers(name.substr(0, digits), user))
-        return Failure{refused};
+    const auto servers = serversOf(name);
+    if (!servers)
+        return Failure{servers.code()};
+    // Whoever connects to the display reaches a server that this user or root has started.
+    for (const ucred& server : *servers) {
+        if (user.uid != 0 && server.uid != 0 && server.uid != user.uid)
+            return Failure{Error::NotAllowed};
+    }
     std::string cookies = known["XAUTHORITY"];
     if (cookies.empty())
         cookies = user.home + "/.Xauthority";
@@ -67,7 +58,14 @@ Result<XDisplay> findInTime(const std::function<Variables()>& variables, const U
 }  // namespace
 
 Result<std::vector<ucred>> serversOf(const std::string& display) {
-    const std::string path = "/tmp/.X11-unix/X" + display.substr(1);
+    const bool isHere =
+        display.starts_with(':') && display.find_first_not_of("0123456789.", 1) == display.npos;
+    // Programs read a number: for them ":01" is ":1".
+    const auto number =
+        isHere ? wholeNumber<int>(display.substr(1, display.find('.') - 1)) : std::nullopt;
+    if (!number)
+        return Failure{Error::NotFound};
+    const std::string path = "/tmp/.X11-unix/X" + std::to_string(*number);
     std::vector<ucred> servers;
     for (const std::string& name : {std::string(1, '\0') + path, path}) {
         sockaddr_un address{.sun_family = AF_UNIX, .sun_path = {}};

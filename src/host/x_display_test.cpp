@@ -30,6 +30,8 @@ TEST(XDisplay, isOfThisMachine) {
     EXPECT_EQ(found->name, name + ".0");
     EXPECT_EQ(found->cookies, "secret");
     EXPECT_TRUE(host::displayOf(showing(machine, name))) << "some need no cookies";
+    EXPECT_TRUE(host::displayOf(showing(machine, ":0" + name.substr(1))))
+        << "this is where programs connect to";
     for (const std::string& other :
          {std::string(), std::string(":"), "elsewhere" + name, name + ":", ":x" + name.substr(1),
           name + "9", ":." + name.substr(1)})
