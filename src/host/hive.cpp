@@ -7,38 +7,31 @@
 
 namespace host {
 
-namespace {
-
 using nlohmann::json;
 
 // A key is {"values": {name: [type, text]}, "keys": {name: key}}; either may be missing.
-json toJson(const HiveKey& key) {
-    json stored = json::object();
-    for (const auto& [name, value] : key.values)
-        stored["values"][name] = {value.type, value.text};
-    for (const auto& [name, below] : key.keys)
-        stored["keys"][name] = toJson(below);
-    return stored;
+
+static void to_json(json& stored, const RegistryValue& value) {
+    stored = {value.type, value.text};
 }
 
-// Throws for anything but an object; a missing one has no members.
-const json::object_t& membersOf(const json& key, const char* group) {
-    static const json::object_t& none = *new json::object_t;
-    const auto& groups = key.get_ref<const json::object_t&>();
-    const auto found = groups.find(group);
-    return found == groups.end() ? none : found->second.get_ref<const json::object_t&>();
+static void from_json(const json& stored, RegistryValue& value) {
+    stored.at(0).get_to(value.type);
+    stored.at(1).get_to(value.text);
 }
 
-HiveKey fromJson(const json& stored) {
-    HiveKey key;
-    for (const auto& [name, value] : membersOf(stored, "values"))
-        key.values[name] = {value.at(0).get<uint32_t>(), value.at(1).get<std::string>()};
-    for (const auto& [name, below] : membersOf(stored, "keys"))
-        key.keys[name] = fromJson(below);
-    return key;
+static void to_json(json& stored, const HiveKey& key) {
+    stored = json::object();
+    if (!key.values.empty())
+        stored["values"] = key.values;
+    if (!key.keys.empty())
+        stored["keys"] = key.keys;
 }
 
-}  // namespace
+static void from_json(const json& stored, HiveKey& key) {
+    key.values = stored.value("values", key.values);
+    key.keys = stored.value("keys", key.keys);
+}
 
 HiveKey* HiveKey::find(Path path) {
     HiveKey* key = this;
@@ -80,7 +73,7 @@ ErrorCode HiveFile::load(const std::string& path, size_t largest) {
         return text.code();  // it may be whole, and readable later
     m_text = text ? *text : "{}";
     try {
-        root = fromJson(parseJson(m_text));
+        root = parseJson(m_text).get<HiveKey>();
     } catch (const json::exception&) {
         return Error::DamagedStore;
     }
@@ -90,7 +83,7 @@ ErrorCode HiveFile::load(const std::string& path, size_t largest) {
 ErrorCode HiveFile::store(const AccessRule& rule) {
     std::string text;
     try {
-        text = toJson(root).dump();
+        text = json(root).dump();
     } catch (const json::exception&) {
         return Error::BadParameter;
     }

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdio>
 #include <filesystem>
+#include <functional>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -47,23 +48,24 @@ const KeyPath& profileList() {
     return path;
 }
 
-// What the path leads to in the list of profiles: the ids of all who use this machine, or the
+// Answered, not stored: the ids of all who use this machine or, for a path below the list, the
 // profile of one. Whether there is anything in a profile isn't looked up, as a home may lie on a
 // server that hangs.
 HiveKey profiles(HiveKey::Path path) {
-    HiveKey list;
-    if (path.size() > profileList().size()) {
-        const std::string& id = path[profileList().size()];
-        if (const auto user = userFromId(id)) {
-            std::string folder = userRoot(user->uid);
-            folder.pop_back();
-            list.keys[id].values["ProfileImagePath"] = {1, folder};
-        }
-        return list;
+    HiveKey machine;
+    HiveKey& list = machine.make(profileList());
+    if (path.size() == profileList().size()) {
+        for (const User& user : recentUsers())
+            list.keys[userId(user.uid)];
+        return machine;
     }
-    for (const User& user : recentUsers())
-        list.keys[userId(user.uid)];
-    return list;
+    const std::string& id = path[profileList().size()];
+    if (const auto user = userFromId(id)) {
+        std::string folder = userRoot(user->uid);
+        folder.pop_back();
+        list.keys[id].values["ProfileImagePath"] = {1, folder};
+    }
+    return machine;
 }
 
 // The names below Hive::Users.
@@ -84,23 +86,13 @@ class Hives {
 public:
     explicit Hives(const HiveFiles& files) : m_files(files) {}
 
-    // With what isn't stored but answered.
-    ErrorCode read(HiveKey::Path path) {
+    ErrorCode read() {
         if (m_files.mounted)
             return Error::None;
         if (const ErrorCode error = loadOpen())
             return error;
         const ErrorCode error = loadRestricted();
-        if (error && error != Error::NotAllowed)  // to other users these keys are missing
-            return error;
-
-        if (m_files.open.empty())
-            open().add(userHives());
-        HiveKey wanted;
-        wanted.make(path);
-        if (isMachine() && wanted.find(profileList()))
-            open().make(profileList()).add(profiles(path));
-        return Error::None;
+        return error == Error::NotAllowed ? 0 : error;  // to other users these keys are missing
     }
 
     ErrorCode lockAndLoad() {
@@ -111,14 +103,8 @@ public:
         if (!lock)
             return lock.code();
         m_lock = *std::move(lock);
-        ErrorCode error = loadOpen();
-        if (error == Error::DamagedStore && putAside(m_files.open))
-            error = loadOpen();
-        if (error)
-            return error;
-        error = loadRestricted();
-        return error == Error::DamagedStore && putAside(m_files.restricted) ? loadRestricted()
-                                                                            : error;
+        const ErrorCode error = loadOpen();
+        return error ? error : loadRestricted();
     }
 
     ErrorCode store() {
@@ -146,20 +132,34 @@ public:
     }
 
 private:
-    static bool putAside(const std::string& file) {
-        return std::rename(file.c_str(), (file + ".damaged").c_str()) == 0;
-    }
     ErrorCode loadOpen() {
-        return m_open.load(m_files.open, isMachine() ? largestMachineHive : largestUserHive);
+        return load(m_open, m_files.open, isMachine() ? largestMachineHive : largestUserHive);
     }
     ErrorCode loadRestricted() {
-        return isMachine() ? m_restricted.load(m_files.restricted, largestMachineHive) : 0;
+        return isMachine() ? load(m_restricted, m_files.restricted, largestMachineHive) : 0;
+    }
+    // A damaged file gives way to a change.
+    ErrorCode load(HiveFile& hive, const std::string& file, size_t largest) {
+        const ErrorCode error = hive.load(file, largest);
+        const bool givesWay = error == Error::DamagedStore && m_lock &&
+                              std::rename(file.c_str(), (file + ".damaged").c_str()) == 0;
+        return givesWay ? hive.load(file, largest) : error;
     }
 
     const HiveFiles& m_files;
     HiveFile m_open, m_restricted;
     std::optional<FileLock> m_lock;
 };
+
+// NotFound: there is no such key, or `change` hasn't found in it what it was for.
+ErrorCode changeKey(const HiveFiles& files, HiveKey::Path path,
+                    const std::function<bool(HiveKey&)>& change) {
+    Hives hives(files);
+    if (const ErrorCode error = hives.lockAndLoad())
+        return error;
+    HiveKey* const key = hives.find(path);
+    return key && change(*key) ? hives.store() : Error::NotFound;
+}
 
 HiveFiles usersHive() {
     return {userRoot(currentUid()) + "NTUSER.DAT", "", true};
@@ -169,13 +169,17 @@ HiveFiles usersHive() {
 // only be read: they may belong to somebody else.
 Result<HiveFiles> filesOf(Hive hive, KeyPath& path) {
     if (hive == Hive::LocalMachine) {
+        HiveKey wanted;
+        wanted.make(path);
+        if (wanted.find(profileList()))
+            return HiveFiles{.mounted = std::make_shared<HiveKey>(profiles(path))};
         const std::string root = machineRoot();
         return HiveFiles{root + "registry.json", root + "registry-private.json", true};
     }
     if (hive == Hive::CurrentUser)
         return usersHive();
     if (path.empty())
-        return HiveFiles{};
+        return HiveFiles{.mounted = std::make_shared<HiveKey>(userHives())};
 
     const std::string name = path.front();
     path.erase(path.begin());
@@ -202,7 +206,7 @@ Result<RegistryKey> RegistryKey::open(Hive hive, std::string_view path, Open how
         files->writable = false;
 
     Hives hives(*files);
-    if (const ErrorCode error = how == Open::Read ? hives.read(names) : hives.lockAndLoad())
+    if (const ErrorCode error = how == Open::Read ? hives.read() : hives.lockAndLoad())
         return Failure{error};
     if (how == Open::Create) {
         hives.make(names);
@@ -216,7 +220,7 @@ Result<RegistryKey> RegistryKey::open(Hive hive, std::string_view path, Open how
 
 Result<RegistryValue> RegistryKey::value(std::string_view name) const {
     Hives hives(m_files);
-    if (const ErrorCode error = hives.read(m_path))
+    if (const ErrorCode error = hives.read())
         return Failure{error};
     if (const HiveKey* key = hives.find(m_path)) {
         if (const auto found = key->values.find(name); found != key->values.end())
@@ -228,7 +232,7 @@ Result<RegistryValue> RegistryKey::value(std::string_view name) const {
 std::vector<std::string> RegistryKey::valueNames() const {
     Hives hives(m_files);
     std::vector<std::string> names;
-    if (hives.read(m_path) != 0)
+    if (hives.read() != 0)
         return names;
     if (const HiveKey* key = hives.find(m_path))
         std::ranges::copy(std::views::keys(key->values), std::back_inserter(names));
@@ -238,7 +242,7 @@ std::vector<std::string> RegistryKey::valueNames() const {
 std::vector<std::string> RegistryKey::keyNames() const {
     Hives hives(m_files);
     std::set<std::string, IgnoreCase> names;
-    if (hives.read(m_path) != 0)
+    if (hives.read() != 0)
         return {};
     for (HiveKey* root : {&hives.open(), &hives.restricted()}) {
         if (const HiveKey* key = root->find(m_path))
@@ -248,24 +252,15 @@ std::vector<std::string> RegistryKey::keyNames() const {
 }
 
 ErrorCode RegistryKey::setValue(std::string_view name, const RegistryValue& value) {
-    Hives hives(m_files);
-    if (const ErrorCode error = hives.lockAndLoad())
-        return error;
-    HiveKey* key = hives.find(m_path);
-    if (!key)
-        return Error::NotFound;
-    key->values[std::string(name)] = value;
-    return hives.store();
+    return changeKey(m_files, m_path, [&](HiveKey& key) {
+        key.values[std::string(name)] = value;
+        return true;
+    });
 }
 
 ErrorCode RegistryKey::removeValue(std::string_view name) {
-    Hives hives(m_files);
-    if (const ErrorCode error = hives.lockAndLoad())
-        return error;
-    HiveKey* key = hives.find(m_path);
-    if (!key || !key->values.erase(std::string(name)))
-        return Error::NotFound;
-    return hives.store();
+    return changeKey(m_files, m_path,
+                     [&](HiveKey& key) { return key.values.erase(std::string(name)) != 0; });
 }
 
 ErrorCode RegistryKey::removeKey(std::string_view name) {

@@ -30,10 +30,11 @@ struct HiveKey;
 
 // Where a hive is stored.
 struct HiveFiles {
-    std::string open;
-    std::string restricted;  // for keys that only the owner may see; empty: there is no such file
+    std::string open = {};
+    std::string restricted =
+        {};  // for keys that only the owner may see; empty: there is no such file
     bool writable = false;
-    std::shared_ptr<HiveKey> mounted = {};  // the hive itself, of which the file isn't read again
+    std::shared_ptr<HiveKey> mounted = {};  // the hive itself, which isn't read from a file
 };
 
 class RegistryKey {
