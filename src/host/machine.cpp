@@ -192,7 +192,7 @@ double cpuLoad(CpuTimes& previous) {
 std::string language(LanguageOf whose) {
     if (whose == LanguageOf::User) {
         for (const char* name : {"LC_ALL", "LC_MESSAGES", "LANG"}) {
-            if (const char* value = getenv(name); value && *value)
+            if (const std::string value = fromEnvironment(name); !value.empty())
                 return value;
         }
         return {};

@@ -38,9 +38,9 @@ std::string instancePath(std::string_view name, InstanceLock::Reach reach) {
         return makeFolder(runFolder(ownRoot()), 0755) + fileName(name);
     const std::string file = fileName(std::string(name) + " on " + ownDesktop());
     // A home may be full or read-only.
-    const char* const runtimeFolder = getenv("XDG_RUNTIME_DIR");
-    if (runtimeFolder && !getenv("HARLEN_HOST_ROOT") && isPrivateFolder(runtimeFolder))
-        return std::string(runtimeFolder) + "/harlen-" + file;
+    const std::string runtimeFolder = fromEnvironment("XDG_RUNTIME_DIR");
+    if (fromEnvironment("HARLEN_HOST_ROOT").empty() && isPrivateFolder(runtimeFolder))
+        return runtimeFolder + "/harlen-" + file;
     return userRunFolder() + file;
 }
 

@@ -203,9 +203,9 @@ Result<pid_t> launch(Launch launch) {
 Result<std::string> findProgram(const std::string& name) {
     if (name.find('/') != std::string::npos)
         return name;
-    const char* path = getenv("PATH");
-    std::istringstream folders(path ? path : "/usr/local/bin:/usr/bin:/bin");
-    for (std::string folder; std::getline(folders, folder, ':');) {
+    const std::string path = fromEnvironment("PATH");
+    for (const std::string& folder :
+         splitAny(path.empty() ? "/usr/local/bin:/usr/bin:/bin" : path, ":")) {
         const std::string candidate = folder + "/" + name;
         std::error_code missing;
         if (fs::is_regular_file(candidate, missing) && access(candidate.c_str(), X_OK) == 0)

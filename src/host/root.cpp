@@ -20,11 +20,6 @@ namespace {
 
 constexpr auto machineWide = "/var/lib/harlen/";
 
-std::string environment(const char* name) {
-    const char* value = getenv(name);
-    return value ? value : "";
-}
-
 bool isFolder(const std::string& path) {
     struct stat status;
     return stat(path.c_str(), &status) == 0 && S_ISDIR(status.st_mode);
@@ -46,7 +41,7 @@ std::string checked(std::string path, uid_t user) {
 
 // The root that processes of this user have.
 std::string rootOf(uid_t user) {
-    if (const std::string named = environment("HARLEN_HOST_ROOT"); !named.empty()) {
+    if (const std::string named = fromEnvironment("HARLEN_HOST_ROOT"); !named.empty()) {
         if (named[0] != '/')
             throwDamaged(named, "HARLEN_HOST_ROOT must be an absolute path");
         return named.back() == '/' ? named : named + "/";
@@ -88,13 +83,13 @@ std::string ownRoot() {
 // The folder alone tells nothing: root makes it by running a program of a user's own agent.
 std::string machineRoot() {
     const bool isInstalled = access((machineWide + "products.json"s).c_str(), F_OK) == 0;
-    if (environment("HARLEN_HOST_ROOT").empty() && isInstalled)
+    if (fromEnvironment("HARLEN_HOST_ROOT").empty() && isInstalled)
         return checked(machineWide, 0);
     return ownRoot();
 }
 
 std::string runFolder(const std::string& root) {
-    if (!root.starts_with(machineWide) || !environment("HARLEN_HOST_ROOT").empty())
+    if (!root.starts_with(machineWide) || !fromEnvironment("HARLEN_HOST_ROOT").empty())
         return root + "run/";
     return "/run/harlen/" + root.substr(std::string_view(machineWide).size());
 }
@@ -106,7 +101,7 @@ std::string userRoot(uid_t uid) {
 }
 
 void giveUserRoot(const User& user) {
-    if (geteuid() != 0 || user.uid == 0 || environment("HARLEN_HOST_ROOT").empty())
+    if (geteuid() != 0 || user.uid == 0 || fromEnvironment("HARLEN_HOST_ROOT").empty())
         return;
     const ActingAs ourselves(processUser());
     const std::string folder = makeFolder(ownRoot() + "user/" + std::to_string(user.uid), 0700);
@@ -119,6 +114,11 @@ void tidyUserRoot() {
     const std::string own = "user/" + std::to_string(currentUid()) + "/";
     for (const std::string& folder : {own + "run", own + "tmp", own + "data", own, "user"s, ""s})
         rmdir((root + folder).c_str());
+}
+
+std::string fromEnvironment(const char* name) {
+    const char* value = getenv(name);
+    return value ? value : "";
 }
 
 std::string systemPath(std::string_view path) {

@@ -40,6 +40,9 @@ void giveUserRoot(const User& user);
 // Removes the folders in which currentUser() has nothing.
 void tidyUserRoot();
 
+// A variable that this process was started with; empty when there is none.
+std::string fromEnvironment(const char* name);
+
 // Where to find a path of the operating system: below `system/` when a test has put that there.
 std::string systemPath(std::string_view path);
 

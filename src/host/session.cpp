@@ -43,14 +43,12 @@ std::string idToText(uint32_t id) {
 }
 
 // A session as machine.json pretends it.
-struct SessionFact {
-    Session session;
+struct SessionFact : Session {
     bool idle, locked;
     Variables environment;
 };
 
-void from_json(const nlohmann::json& json, SessionFact& fact) {
-    Session& session = fact.session;
+void from_json(const nlohmann::json& json, SessionFact& session) {
     json.at("id").get_to(session.id);
     if (json.contains("user")) {
         // Who has no account here is this process's user by another name.
@@ -59,9 +57,9 @@ void from_json(const nlohmann::json& json, SessionFact& fact) {
         (json.value("greeter", false) ? session.greeter : session.user) = user;
     }
     session.remote = json.value("remote", false);
-    fact.idle = json.value("idle", false);
-    fact.locked = json.value("locked", false);
-    fact.environment = json.value("environment", Variables());
+    session.idle = json.value("idle", false);
+    session.locked = json.value("locked", false);
+    session.environment = json.value("environment", Variables());
 }
 
 std::optional<std::vector<SessionFact>> pretendedSessions() {
@@ -106,9 +104,8 @@ std::optional<Session> realSession(const char* name) {
 
 std::vector<Session> allSessions() {
     std::vector<Session> all = {{0, "Services", {}}};
-    if (auto pretended = pretendedSessions()) {
-        for (SessionFact& other : *pretended)
-            all.push_back(std::move(other.session));
+    if (const auto pretended = pretendedSessions()) {
+        all.insert(all.end(), pretended->begin(), pretended->end());
     } else {
         char** names = nullptr;
         const int count = sd_get_sessions(&names);
@@ -149,9 +146,8 @@ bool hint(uint32_t session, bool SessionFact::* pretended, const char* name) {
     const auto all = pretendedSessions();
     if (!all)
         return readHint(session, name);
-    return std::ranges::any_of(*all, [&](const SessionFact& other) {
-        return other.session.id == session && other.*pretended;
-    });
+    return std::ranges::any_of(
+        *all, [&](const SessionFact& other) { return other.id == session && other.*pretended; });
 }
 
 // What programs know of their desktops, one after the other. Those that know nothing are left out.
@@ -277,8 +273,8 @@ std::optional<Session> console() {
     if (const auto pretended = pretendedSessions()) {
         const auto id = fact<uint32_t>("consoleSession");
         for (const SessionFact& other : *pretended) {
-            if (other.session.id == id)
-                session = other.session;
+            if (other.id == id)
+                session = other;
         }
     } else if (sd_seat_get_active("seat0", &name, nullptr) >= 0) {
         const Text owner(name);
@@ -297,18 +293,14 @@ uint32_t consoleSession() {
 }
 
 std::string ownDesktop() {
-    const auto variable = [](const char* name) {
-        const char* const value = getenv(name);
-        return std::string(value ? value : "");
-    };
     // On Wayland some programs know of an X display, and others don't.
-    const std::string display = variable("WAYLAND_DISPLAY").empty() ? variable("DISPLAY") : "";
+    const bool isWayland = !fromEnvironment("WAYLAND_DISPLAY").empty();
+    const std::string display = isWayland ? "" : fromEnvironment("DISPLAY");
     return display.empty() ? std::to_string(ownSession()) : withoutScreen(display);
 }
 
 uint32_t ownSession() {
-    const char* named = getenv("XDG_SESSION_ID");
-    if (const auto id = idFromText(named ? named : ""))
+    if (const auto id = idFromText(fromEnvironment("XDG_SESSION_ID")))
         return *id;
     // GNOME takes the variable from all that it starts, and leaves the start to the user's service
     // manager, which is in no session. Root's services don't belong to one when he logs on.
@@ -344,7 +336,7 @@ std::map<std::string, std::string> environmentOf(const Session& session) {
     Variables variables;
     if (const auto pretended = fact<std::vector<SessionFact>>("sessions")) {
         for (const SessionFact& other : *pretended) {
-            if (other.session.id == session.id)
+            if (other.id == session.id)
                 variables = other.environment;
         }
     } else if (const auto& user = session.user ? session.user : session.greeter) {

@@ -58,9 +58,9 @@ bool isFileName(std::string_view name) {
 std::string menu(bool isForAllUsers) {
     if (isForAllUsers)
         return systemPath("/usr/share/applications/");
-    const char* const data = getenv("XDG_DATA_HOME");
-    if (data && *data == '/' && currentUid() == geteuid())
-        return std::string(data) + "/applications/";
+    const std::string data = fromEnvironment("XDG_DATA_HOME");
+    if (data.starts_with('/') && currentUid() == geteuid())
+        return data + "/applications/";
     return folder(Folder::Home) + ".local/share/applications/";
 }
 
