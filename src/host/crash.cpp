@@ -38,7 +38,7 @@ struct Plan {
 };
 
 std::atomic<const Plan*> plan = nullptr;  // never deleted, as a handler may be at work with it
-std::array<struct sigaction, crashes.size()> previousActions;
+std::array<struct sigaction, NSIG> previousActions;  // by signal
 
 class DumpFile {
 public:
@@ -124,16 +124,9 @@ void upload() {
         poll(&end, 1, longestUpload);
 }
 
-void restore(int signal) {
-    for (size_t i = 0; i < crashes.size(); ++i) {
-        if (crashes[i] == signal)
-            sigaction(signal, &previousActions[i], nullptr);
-    }
-}
-
 void handle(int signal, siginfo_t* info, void* context) {
     if (!plan.load()->enabled) {
-        restore(signal);
+        sigaction(signal, &previousActions[signal], nullptr);
         raise(signal);  // arrives when this returns
         return;
     }
@@ -200,8 +193,8 @@ void handleCrashes(std::string_view folder, std::string_view uploader,
     action.sa_sigaction = handle;
     action.sa_flags = SA_SIGINFO | SA_ONSTACK;
     sigfillset(&action.sa_mask);
-    for (size_t i = 0; i < crashes.size(); ++i)
-        sigaction(crashes[i], &action, isFirst ? &previousActions[i] : nullptr);
+    for (const int signal : crashes)
+        sigaction(signal, &action, isFirst ? &previousActions[signal] : nullptr);
 }
 
 void prepareThreadForCrash() {

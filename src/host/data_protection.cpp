@@ -4,8 +4,8 @@
 #include <openssl/rand.h>
 
 #include <climits>
-#include <memory>
 
+#include "host/openssl.h"
 #include "host/secure_memory.h"
 #include "host/stored_key.h"
 
@@ -20,7 +20,7 @@ constexpr size_t headSize = mark.size() + 1;
 constexpr size_t nonceSize = 12;
 constexpr size_t tagSize = 16;
 
-using Context = std::unique_ptr<EVP_CIPHER_CTX, decltype(&EVP_CIPHER_CTX_free)>;
+using Context = openssl::Owned<EVP_CIPHER_CTX, EVP_CIPHER_CTX_free>;
 
 const unsigned char* bytesOf(std::string_view text) {
     return reinterpret_cast<const unsigned char*>(text.data());
@@ -32,7 +32,7 @@ unsigned char* bytesOf(auto& text) {
 
 // Null when the library fails.
 Context begin(const SecretKey& key, std::string_view head, std::string_view nonce, bool encrypt) {
-    Context context(EVP_CIPHER_CTX_new(), EVP_CIPHER_CTX_free);
+    Context context(EVP_CIPHER_CTX_new());
     int size;
     if (!EVP_CipherInit_ex2(context.get(), EVP_aes_256_gcm(), key.bytes.data(), bytesOf(nonce),
                             encrypt, nullptr) ||

@@ -10,9 +10,9 @@
 #include <algorithm>
 #include <climits>
 #include <cstring>
-#include <memory>
 #include <string>
 
+#include "host/openssl.h"
 #include "host/session.h"
 #include "host/stored_key.h"
 
@@ -67,8 +67,7 @@ ErrorCode cipher(std::span<std::byte> block, Within reach, bool encrypt) {
     const auto key = keyFor(reach, encrypt ? IfMissing::Make : IfMissing::Fail);
     if (!key)
         return key.code();
-    const std::unique_ptr<EVP_CIPHER_CTX, decltype(&EVP_CIPHER_CTX_free)> context(
-        EVP_CIPHER_CTX_new(), EVP_CIPHER_CTX_free);
+    const openssl::Owned<EVP_CIPHER_CTX, EVP_CIPHER_CTX_free> context(EVP_CIPHER_CTX_new());
     const unsigned char start[16] = {};
     auto* bytes = reinterpret_cast<unsigned char*>(block.data());
     int size = 0;

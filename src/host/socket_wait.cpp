@@ -75,12 +75,8 @@ SocketSet::SocketSet() : m_set(epoll_create1(EPOLL_CLOEXEC)) {
 }
 
 bool SocketSet::watch(int socket, bool read, bool write, void* context) {
-    epoll_event event{};
-    if (read)
-        event.events |= EPOLLIN;
-    if (write)
-        event.events |= EPOLLOUT;
-    event.data.ptr = context;
+    epoll_event event{.events = (read ? EPOLLIN : 0U) | (write ? EPOLLOUT : 0U),
+                      .data = {.ptr = context}};
     if (event.events == 0)
         return epoll_ctl(m_set.get(), EPOLL_CTL_DEL, socket, nullptr) == 0;
     return epoll_ctl(m_set.get(), EPOLL_CTL_MOD, socket, &event) == 0 ||
