@@ -7,7 +7,6 @@
 
 #include <cerrno>
 #include <condition_variable>
-#include <cstring>
 #include <mutex>
 #include <thread>
 #include <utility>
@@ -23,31 +22,25 @@ using std::chrono::milliseconds;
 namespace {
 
 // Where a pipe lies. The address of a socket has little room, so it names the opened folder.
-class Place {
-public:
-    Place(const std::string& folder, std::string_view name)
-        : m_folder(open(folder.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC)),
-          m_path("/proc/self/fd/" + std::to_string(m_folder.get()) + "/" + std::string(name)) {
-        if (!m_folder)
-            m_error = fromErrno(errno);
-        else if (name.empty() || name.find('/') != name.npos ||
-                 m_path.size() >= sizeof m_address.sun_path)
-            m_error = Error::BadName;
-        else
-            memcpy(m_address.sun_path, m_path.c_str(), m_path.size() + 1);
-    }
+struct Place {
+    Descriptor folder;
+    sockaddr_un address{AF_UNIX, {}};
 
-    ErrorCode error() const { return m_error; }
-    const char* path() const { return m_path.c_str(); }
-    const sockaddr* address() const { return reinterpret_cast<const sockaddr*>(&m_address); }
-    static constexpr socklen_t addressSize = sizeof(sockaddr_un);
-
-private:
-    Descriptor m_folder;
-    std::string m_path;
-    sockaddr_un m_address{AF_UNIX, {}};
-    ErrorCode m_error = 0;
+    const char* path() const { return address.sun_path; }
+    const sockaddr* socketAddress() const { return reinterpret_cast<const sockaddr*>(&address); }
 };
+
+Result<Place> placeOf(std::string_view name, const std::string& folder) {
+    Place place{Descriptor(open(folder.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC))};
+    if (!place.folder)
+        return Failure{fromErrno(errno)};
+    const std::string path =
+        "/proc/self/fd/" + std::to_string(place.folder.get()) + "/" + std::string(name);
+    if (name.empty() || name.find('/') != name.npos || path.size() >= sizeof place.address.sun_path)
+        return Failure{Error::BadName};
+    path.copy(place.address.sun_path, path.size());
+    return place;
+}
 
 Descriptor makeSocket(PipeMode mode) {
     const int type = mode == PipeMode::Messages ? SOCK_SEQPACKET : SOCK_STREAM;
@@ -62,16 +55,17 @@ bool hasMessages(const Descriptor& socket) {
 }
 
 Result<Descriptor> connectIn(const std::string& root, std::string_view name) {
-    const Place place(runFolder(root), name);
-    if (place.error())
-        return Failure{place.error()};
+    const auto place = placeOf(name, runFolder(root));
+    if (!place)
+        return Failure{place.code()};
     Descriptor socket;
     int error = 0;
     for (const PipeMode mode : {PipeMode::Bytes, PipeMode::Messages}) {
         socket = makeSocket(mode);
         if (!socket)
             return Failure{fromErrno(errno)};
-        error = connect(socket.get(), place.address(), Place::addressSize) == 0 ? 0 : errno;
+        error =
+            connect(socket.get(), place->socketAddress(), sizeof place->address) == 0 ? 0 : errno;
         if (error != EPROTOTYPE)  // the listener's mode is the other
             break;
     }
@@ -234,18 +228,18 @@ Result<PipeListener> PipeListener::open(std::string_view name, const AccessRule&
                                         PipeMode mode) {
     constexpr int waitingClients = 64;
     const std::string folder = makeFolder(runFolder(ownRoot()), 0755);
-    const Place place(folder, name);
-    if (place.error())
-        return Failure{place.error()};
+    const auto place = placeOf(name, folder);
+    if (!place)
+        return Failure{place.code()};
     auto lock = FileLock::take(folder + std::string(name) + ".lock", {milliseconds(0)});
     if (!lock)
         return Failure{lock.code() == Error::TimedOut ? Error::NotAllowed : lock.code()};
 
-    unlink(place.path());  // of an earlier listener
+    unlink(place->path());  // of an earlier listener
     Descriptor socket = makeSocket(mode);
     // Nobody can connect before the last step.
-    if (!socket || bind(socket.get(), place.address(), Place::addressSize) != 0 ||
-        chmod(place.path(), rule.pipeMode()) != 0 || listen(socket.get(), waitingClients) != 0)
+    if (!socket || bind(socket.get(), place->socketAddress(), sizeof place->address) != 0 ||
+        chmod(place->path(), rule.pipeMode()) != 0 || listen(socket.get(), waitingClients) != 0)
         return Failure{fromErrno(errno)};
     return PipeListener(*std::move(lock), std::move(socket));
 }
