@@ -70,7 +70,8 @@ protected:
     }
 
     void startSupervisor() {
-        m_supervisor = *host::start({supervisorProgram()});
+        m_supervisor = *host::start(
+            {"sh", "-c", "exec \"$0\" 2>>\"$1\"", supervisorProgram(), m_machine.path() + "log"});
         ASSERT_TRUE(eventually([] { return host::queryService("").code() == Error::BadName; }));
     }
     int endSupervisor(int signal) {
@@ -154,6 +155,21 @@ TEST_F(Service, isStartedAgainWhenItFails) {
     ASSERT_TRUE(eventually([] { return state() == ServiceState::Stopped; }));
     EXPECT_EQ(host::controlService("agent", ServiceControl::Stop), 0u);
     EXPECT_EQ(host::controlService("agent", ServiceControl::Stop), Error::ServiceNotRunning);
+}
+
+TEST_F(Service, saysWhetherItIsStartedAgain) {
+    create();
+    startSupervisor();
+    const auto log = [&] { return host::contentOf(m_machine.path() + "log"); };
+    ASSERT_TRUE(hears("}\n"));
+    host::controlService("agent", endAsFailed);
+    EXPECT_TRUE(eventually([&] { return log() == "agent: has ended itself with 7\n"; })) << log();
+
+    host::changeService("agent", [](auto& settings) { settings.restartDelays = {1h}; });
+    EXPECT_EQ(host::startService("agent"), 0u);
+    host::controlService("agent", endAsFailed);
+    EXPECT_TRUE(eventually([&] { return log().ends_with("with 7 and is started again\n"); }))
+        << log();
 }
 
 TEST_F(Service, staysDownWhenItCrashesWhileItStops) {

@@ -41,11 +41,11 @@ bool isRunning(const ServiceStatus& status) {
 
 // Only a signal tells of a crash, also one that the process has reported itself. One that ends with
 // a code of its own wants a fresh start, as after an upgrade.
-std::string describeEnd(uint32_t code, bool isToldToStop) {
+std::string describeEnd(uint32_t code, bool isToldToStop, bool isRestarted) {
     const std::string number = std::to_string(code);
     const char* const signal = code > 128 ? sigabbrev_np(int(code - 128)) : nullptr;
     if (!signal && !isToldToStop)
-        return "has ended itself with " + number + " and is started again";
+        return "has ended itself with " + number + (isRestarted ? " and is started again" : "");
     return std::string("has ended ") +
            (isToldToStop ? "while it stopped" : "without being stopped") + ", exit code " + number +
            (signal ? " (SIG" + std::string(signal) + ")" : "");
@@ -287,11 +287,16 @@ void Supervisor::keepRunning(Service& service) {
     m_changed.notify_all();
 }
 
-// False: it has stopped as it should.
+bool Supervisor::isToRestart(Service& service) {
+    return !m_isEnding && readSettings(service) != Error::ServiceUnknown &&
+           !service.settings.restartDelays.empty();
+}
+
+// False: it is to stay as it is.
 bool Supervisor::waitForFailure(Service& service, Lock& lock) {
     const pid_t process = service.process;
     if (!process)
-        return true;  // couldn't be started
+        return isToRestart(service);  // couldn't be started
     lock.unlock();
     auto exitCode = waitFor(process, {patience.limit, &service.hasAnswered});
     if (exitCode.code() == Error::TimedOut) {
@@ -303,23 +308,20 @@ bool Supervisor::waitForFailure(Service& service, Lock& lock) {
     lock.lock();
 
     const bool hasFailed = isRunning(service.status) || service.status.exitCode != 0;
+    if (isRunning(service.status))
+        service.status = {.exitCode = exitCode ? *exitCode : exitCode.code()};
+    const bool isRestarted = hasFailed && !service.isToldToStop && isToRestart(service);
+    if (hasFailed)
+        note(service.name, describeEnd(service.status.exitCode, service.isToldToStop, isRestarted));
     service.process = 0;
     service.controls.reset();
-    if (hasFailed) {
-        const uint32_t code = exitCode ? *exitCode : exitCode.code();
-        note(service.name, describeEnd(code, service.isToldToStop));
-        service.status = {.exitCode = code};
-    }
     m_changed.notify_all();
-    return hasFailed && !service.isToldToStop;
+    return isRestarted;
 }
 
-// False: it is to stay as it is.
+// False: somebody doesn't want it any more.
 bool Supervisor::waitForRestart(Service& service, Lock& lock) {
     const ServiceSettings& settings = service.settings;
-    if (m_isEnding || readSettings(service) == Error::ServiceUnknown ||
-        settings.restartDelays.empty())
-        return false;
     const auto now = monotonicTime();
     if (now - service.lastFailure >= settings.resetPeriod)
         service.failures = 0;

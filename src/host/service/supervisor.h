@@ -72,6 +72,7 @@ private:
 
     // On the service's thread.
     void keepRunning(Service& service);
+    bool isToRestart(Service& service);
     bool waitForFailure(Service& service, Lock& lock);
     bool waitForRestart(Service& service, Lock& lock);
 
