@@ -5,8 +5,6 @@
 
 #include <array>
 #include <cerrno>
-#include <cstring>
-#include <string_view>
 #include <utility>
 
 #include "host/root.h"
@@ -17,7 +15,6 @@ namespace host {
 namespace {
 
 constexpr uint32_t nobody = 0xFFFFFFFF;
-constexpr std::string_view facts = "machine.json", seat = "seat0";
 
 uint32_t connectedSession() {
     try {
@@ -45,20 +42,13 @@ uint32_t ConsoleWatch::next() {
     }
 }
 
-// Until the login manager or a test has written who is where. Both replace their files as a whole.
+// Until the login manager or a test may have written who is where. Both replace their files as a
+// whole, and what else is replaced beside these costs no more than a look.
 void ConsoleWatch::waitForNews() {
-    for (bool isThere = false; !isThere;) {
-        alignas(inotify_event) std::array<char, 4096> buffer;
-        const ssize_t size = read(m_news.get(), buffer.data(), buffer.size());
-        if (size <= 0 && errno != EINTR)
+    alignas(inotify_event) std::array<char, 4096> events;
+    while (read(m_news.get(), events.data(), events.size()) <= 0) {
+        if (errno != EINTR)
             pause();  // there will be none
-        for (ssize_t at = 0; at < size;) {
-            inotify_event event;
-            memcpy(&event, &buffer[at], sizeof event);
-            const char* const name = &buffer[at + sizeof event];
-            isThere |= event.len && (name == facts || name == seat);
-            at += sizeof event + event.len;
-        }
     }
 }
 
