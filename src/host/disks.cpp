@@ -9,7 +9,6 @@
 #include <filesystem>
 #include <mutex>
 #include <optional>
-#include <sstream>
 #include <utility>
 #include <vector>
 
@@ -45,17 +44,11 @@ std::string unescaped(std::string_view field) {
 std::vector<Mount> allMounts() {
     std::vector<Mount> mounts;
     for (const std::string& line : linesOf(systemPath("/proc/self/mountinfo"))) {
-        std::istringstream fields(line);
-        std::string skipped;
-        Mount mount;
-        fields >> mount.id >> skipped >> skipped >> skipped >> mount.point;
-        while (fields >> skipped && skipped != "-") {
-        }
-        if (!(fields >> mount.type >> mount.source))
-            continue;
-        mount.point = unescaped(mount.point);
-        mount.source = unescaped(mount.source);
-        mounts.push_back(std::move(mount));
+        const std::vector<std::string> fields = splitAny(line, " ");
+        const auto separator = std::ranges::find(fields, "-");
+        if (separator - fields.begin() > 5 && fields.end() - separator > 2)
+            mounts.push_back({wholeNumber<uint64_t>(fields[0]).value_or(0), unescaped(fields[4]),
+                              separator[1], unescaped(separator[2])});
     }
     return mounts;
 }

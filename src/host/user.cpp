@@ -139,28 +139,25 @@ std::string accountableUser(uid_t uid) {
 }
 
 std::vector<uint8_t> userIdBytes(std::string_view id) {
-    if (!id.starts_with("S-1-"))
+    constexpr size_t head = 3, mostParts = 15;
+    const std::vector<std::string> fields =
+        splitAny(id, "-");  // "S", "1", the authority, the parts
+    if (fields.size() < head || fields.size() > head + mostParts || !id.starts_with("S-1-"))
         return {};
-    std::vector<uint64_t> numbers;  // the authority, then the parts
-    for (size_t at = 4; at <= id.size();) {
-        const size_t end = std::min(id.find('-', at), id.size());
-        const auto number = wholeNumber<uint64_t>(id.substr(at, end - at));
-        if (!number || *number >> (numbers.empty() ? 48 : 32))
-            return {};
-        numbers.push_back(*number);
-        at = end + 1;
-    }
-    constexpr size_t maxParts = 15;
-    if (numbers.empty() || numbers.size() > 1 + maxParts)
-        return {};
-
-    const size_t parts = numbers.size() - 1;
+    const size_t parts = fields.size() - head;
     std::vector<uint8_t> bytes(8 + 4 * parts);
     bytes[0] = 1;
     bytes[1] = uint8_t(parts);
-    boost::endian::store_big_u48(&bytes[2], numbers[0]);
-    for (size_t i = 0; i < parts; ++i)
-        boost::endian::store_little_u32(&bytes[8 + 4 * i], uint32_t(numbers[1 + i]));
+    const auto authority = wholeNumber<uint64_t>(fields[2]);
+    if (!authority || *authority >> 48)
+        return {};
+    boost::endian::store_big_u48(&bytes[2], *authority);
+    for (size_t i = 0; i < parts; ++i) {
+        const auto part = wholeNumber<uint32_t>(fields[head + i]);
+        if (!part)
+            return {};
+        boost::endian::store_little_u32(&bytes[8 + 4 * i], *part);
+    }
     return bytes;
 }
 
