@@ -12,9 +12,10 @@
 #include <array>
 #include <charconv>
 #include <csignal>
-#include <random>
 #include <string>
 #include <vector>
+
+#include "host/files.h"
 
 // Of the dynamic linker: where the first thread's stack begins. Above it lie the program's
 // arguments and environment, which may hold passwords.
@@ -141,11 +142,6 @@ void handle(int signal, siginfo_t* info, void* context) {
     _exit(128 + signal);
 }
 
-std::string newName() {
-    std::random_device random;
-    return std::to_string(random()) + std::to_string(random()) + ".dmp";
-}
-
 // Untouched, its memory costs nothing.
 class AlternateStack {
 public:
@@ -179,8 +175,8 @@ private:
 
 void handleCrashes(std::string_view folder, std::string_view uploader,
                    const std::atomic<bool>& enabled) {
-    auto* const next =
-        new Plan{std::string(folder) + newName(), std::string(uploader), {}, {}, enabled};
+    auto* const next = new Plan{
+        std::string(folder) + randomName() + ".dmp", std::string(uploader), {}, {}, enabled};
     for (char** variable = environ; *variable; ++variable)
         next->environment.emplace_back(*variable);
     for (std::string& variable : next->environment)

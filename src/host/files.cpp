@@ -36,11 +36,6 @@ std::string programsFolder() {
     return folder.has_filename() ? folder.string() + "/" : "/";
 }
 
-std::string temporaryName() {
-    std::random_device random;
-    return "." + std::to_string(random()) + std::to_string(random()) + ".tmp";
-}
-
 // Names what is open, wherever it lies by now.
 fs::path pathOf(const Descriptor& file) {
     return "/proc/self/fd/" + std::to_string(file.get());
@@ -188,6 +183,11 @@ ErrorCode writeAll(int file, std::string_view content) {
     return Error::None;
 }
 
+std::string randomName() {
+    std::random_device random;
+    return std::to_string(random()) + std::to_string(random());
+}
+
 bool isPrivateFolder(const std::string& path) {
     struct stat status;
     return lstat(path.c_str(), &status) == 0 && S_ISDIR(status.st_mode) &&
@@ -197,7 +197,7 @@ bool isPrivateFolder(const std::string& path) {
 ErrorCode replaceFile(std::string_view path, std::string_view content, const AccessRule& rule) {
     const std::string target = behindLinks(std::string(path));
     const std::string directory = folderOf(target);
-    const std::string temporary = directory + "/" + temporaryName();
+    const std::string temporary = directory + "/." + randomName() + ".tmp";
 
     struct stat old;
     const bool isThere = lstat(target.c_str(), &old) == 0;

@@ -29,6 +29,7 @@ Result<std::string> readFile(const std::string& path, int flags = 0, size_t larg
 std::vector<std::string> linesOf(const std::string& path);  // none when it can't be read
 
 ErrorCode writeAll(int file, std::string_view content);
+std::string randomName();  // for a file that isn't there yet
 
 // The names of all that lies in a folder, as far as it can be read.
 std::vector<std::string> namesIn(const std::string& folder);

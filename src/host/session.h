@@ -29,8 +29,8 @@ std::vector<Session> startedDesktops();
 // The one that the machine's own screen shows: a user's, also that of a login screen.
 std::optional<Session> console();
 uint32_t consoleSession();  // its id; 0xFFFFFFFF: none
-Result<Session>
-consoleUser();  // NobodyLoggedOn: nobody is logged on there, or his screen is locked
+// Its user's. NobodyLoggedOn: nobody is logged on there, or his screen is locked.
+Result<Session> consoleUser();
 uint32_t ownSession();
 std::string ownDesktop();  // names what shows this process's windows, among those of its user
 
