@@ -75,7 +75,7 @@ bool ConnectionPlan::isInWant(const Moment& now) const {
 std::vector<std::string> ConnectionPlan::hostsToAsk() const {
     std::vector<std::string> hosts, busy;
     for (const Appliance& appliance : m_appliances) {
-        const bool isBusy = recordOf(appliance.host).busy > recordOf(m_home).letIn;
+        const bool isBusy = recordOf(appliance.host).busy > m_letIn;
         if (appliance.kind != Appliance::Off)
             (isBusy ? busy : hosts).push_back(appliance.host);
     }
@@ -165,7 +165,7 @@ ConnectionPlan::Record ConnectionPlan::recordOf(const std::string& host) const {
 // When it failed since the last connection. 0: it didn't.
 int64_t ConnectionPlan::failureOf(const Appliance& appliance) const {
     const int64_t time = recordOf(appliance.host).failed;
-    return appliance.host == m_home || time > recordOf(m_home).letIn ? time : 0;
+    return time >= m_letIn ? time : 0;
 }
 
 // Each is tried once before any is tried again.
@@ -271,8 +271,8 @@ void ConnectionPlan::configure(const wire::HarlenClientConfig& config, const Mom
 void ConnectionPlan::connected(const Moment& now) {
     m_phase = Phase::Connected;
     m_home = m_preferred = m_host;
-    m_records[m_host] = {.letIn = now.monotonic, .sentOn = recordOf(m_host).sentOn};
-    m_lastContact = now.monotonic;
+    m_records[m_host].failed = 0;
+    m_letIn = m_lastContact = now.monotonic;
     m_hasSearched = false;
     policy().connected();
 }
@@ -307,7 +307,7 @@ void ConnectionPlan::ended(const ConnectionEnd& end, const Moment& now) {
     if (phase == Phase::Connecting)
         return planAfterFailure(end, now);
 
-    const bool isShort = now.monotonic - recordOf(m_host).letIn < aMinute;
+    const bool isShort = now.monotonic - m_letIn < aMinute;
     if (!isShort)  // a check-in counts from its beginning
         m_lastContact = now.monotonic;
     m_hasSecondTry = !isShort;

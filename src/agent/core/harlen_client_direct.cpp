@@ -67,10 +67,7 @@ void HarlenClientDirect::ready() {
     m_enableAction.isRunning().eventValueChanged.connect(&m_slots, [this] { describe(); });
     m_state.eventValueChanged.connect(&m_slots, [this] { describe(); });
     m_passiveAvailable.eventChanged.connect(&m_slots, [this] { describe(); });
-    m_connectionType.eventValueChanged.connect(&m_slots, [this] {
-        label();
-        describe();
-    });
+    m_connectionType.eventValueChanged.connect(&m_slots, [this] { speak(); });
 
     if (isRunningAsService())
         m_jobs.cleanupAfterReboot();

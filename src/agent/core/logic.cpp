@@ -1,8 +1,5 @@
 #include "agent/core/logic.h"
 
-#include <algorithm>
-#include <cstdlib>
-#include <limits>
 #include <utility>
 
 #include "agent/core/cluster.h"
@@ -16,13 +13,6 @@
 #include "runtime/clocks.h"
 
 namespace harlen {
-namespace {
-
-bool isPassive(const HarlenClientSettings& settings) {
-    return settings.connectionType() == HarlenClientConnectionType::Passive;
-}
-
-}  // namespace
 
 HarlenClientLogic::HarlenClientLogic(HarlenClientProcessInterface& process,
                                      HarlenClientSettings& settings)
@@ -38,6 +28,7 @@ HarlenClientLogic::HarlenClientLogic(HarlenClientProcessInterface& process,
       m_stats(*this) {
     TRACE(HARLEN_CLIENT, DBG1, "harlen::HarlenClientLogic::HarlenClientLogic");
     settings.db().setValue("AppPath", CEnvironment::GetExePath().path());
+    makeSystemId();
     const std::vector<Appliance> appliances = drawAppliances(settings);
     if (appliances.empty())
         m_trouble.note({}, "HOSTS has no host with a port");
@@ -110,8 +101,6 @@ bool HarlenClientLogic::isUninstallActionAvailable(const HarlenClientSettings& s
 // Housekeeping
 
 void HarlenClientLogic::housekeeping(const HarlenClientSettings& now) {
-    if (!std::exchange(m_hasSystemId, true))
-        makeSystemId();
     if (m_process.skipsUserHousekeeping())
         return;
     guarded([&] {
@@ -163,8 +152,8 @@ void HarlenClientLogic::lookAround(const HarlenClientSettings& now) {
         m_settings.setReconnectNow(false);
         setEnabled();
     }
-    if (isPassive(now) ? m_surroundings.haveChanged(m_plan.hasKeptTurn())
-                       : m_surroundings.isNetworkNew())
+    if (m_plan.isPassive() ? m_surroundings.haveChanged(m_plan.hasKeptTurn())
+                           : m_surroundings.isNetworkNew())
         m_plan.changed({});
 }
 
@@ -265,7 +254,7 @@ void HarlenClientLogic::tellState(HarlenClientState state) {
 }
 
 void HarlenClientLogic::checkIn() {
-    if (!isPassive(m_settings)) {
+    if (!m_plan.isPassive()) {
         LOG(HARLEN_CLIENT, WARNING)
             << "Ignoring check in request since we are not in passive mode.";
         return;
