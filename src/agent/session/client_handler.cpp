@@ -6,7 +6,6 @@
 
 #include "agent/archive/archivers.h"
 #include "agent/update/updater_client.h"
-#include "laspio/connection.h"
 #include "laspio/socket_event_loop.h"
 #include "platform/environment.h"
 #include "text/escaped_text.h"
@@ -69,7 +68,7 @@ ThinHarlenClientHandler::ThinHarlenClientHandler(HarlenClientLogicInterface& log
       m_result(result),
       m_settings(logic.settings()) {
     m_config.connectionType.set(HarlenClientConnectionType::Active);
-    m_result.trouble = "the connection ends before the appliance has answered the log-in";
+    m_result.end.trouble = "the connection ends before the appliance has answered the log-in";
 }
 
 ThinHarlenClientHandler::~ThinHarlenClientHandler() {
@@ -195,8 +194,8 @@ void ThinHarlenClientHandler::onAuthenticateSuccess(const std::string& key,
 }
 
 void ThinHarlenClientHandler::onAuthenticateFailure(const std::string& reason) {
-    m_result.isRefused = true;
-    m_result.trouble = "the appliance refuses the agent's key: " + reason;
+    m_result.end.isRefused = true;
+    m_result.end.trouble = "the appliance refuses the agent's key: " + reason;
     closeConnection();  // first, since the settings may be out of reach
     LOG(HARLEN_PROTOCOL, WARNING) << "Failed to authenticate using key ["
                                   << masked(m_settings.authKey()) << "] with reason " << reason;
@@ -207,7 +206,7 @@ void ThinHarlenClientHandler::onAuthenticateFailure(const std::string& reason) {
 void ThinHarlenClientHandler::onUnharl(const std::string& reason) {
     LOG(HARLEN_CLIENT, INFO) << "Unharlning client from server with reason: " << reason;
     m_events.eventUnharl.emit("");
-    m_result.isDone = true;
+    m_result.end.isDone = true;
     closeConnection();
 }
 
@@ -284,7 +283,7 @@ void ThinHarlenClientHandler::onDisconnect() {
 
 // The appliance has to learn which accounts have the new passwords that it gave them.
 void ThinHarlenClientHandler::leave() {
-    m_result.isDone = true;
+    m_result.end.isDone = true;
     m_accounts->afterwards([this] { closeConnection(); });
 }
 
@@ -300,7 +299,7 @@ int ThinHarlenClientHandler::patience() const {
 void ThinHarlenClientHandler::onSendUnharlToServer() {
     TRACE(HARLEN_CLIENT, DBG1, "harlen::ThinHarlenClientHandler::onSendUnharlToServer");
     m_session.harlen.sendUnharl("");
-    m_result.isDone = m_isFarewellSent = true;
+    m_result.end.isDone = m_isFarewellSent = true;
     limitSilence();
 }
 
