@@ -1,5 +1,6 @@
 #include "agent/core/logic.h"
 
+#include <functional>
 #include <utility>
 
 #include "agent/core/cluster.h"
@@ -8,7 +9,6 @@
 #include "agent/endpoint/kept_id.h"
 #include "agent/endpoint/system_id.h"
 #include "dato/ar/archive_text.h"
-#include "platform/environment.h"
 #include "platform/folders.h"
 #include "runtime/clocks.h"
 
@@ -34,26 +34,19 @@ HarlenClientLogic::HarlenClientLogic(HarlenClientProcessInterface& process,
         m_trouble.note({}, "HOSTS has no host with a port");
     m_plan.setAppliances(appliances, {});
 
+    using Self = HarlenClientLogic;
     HarlenClientEvents& events = m_session.events();
-    listen(events.eventConnectionState,
-           [this](HarlenClientState state) { onConnectionStatusChanged(state); });
-    listen(events.eventConnectionEnded,
-           [this](const ConnectionEnd& end) { onConnectionEnded(end); });
-    listen(events.eventConfigChanged,
-           [this](const wire::HarlenClientConfig& config) { onConfigChanged(config); });
-    listen(events.eventUnharl, [this](const std::string& reason) { unharl(reason); });
-    listen(events.eventStatsRequested,
-           [this](const StatsExchange::StatsSelection& wanted) { m_stats.request(wanted); });
+    listen(events.eventConnectionState, std::bind_front(&Self::onConnectionStatusChanged, this));
+    listen(events.eventConnectionEnded, std::bind_front(&Self::onConnectionEnded, this));
+    listen(events.eventConfigChanged, std::bind_front(&Self::onConfigChanged, this));
+    listen(events.eventUnharl, std::bind_front(&Self::unharl, this));
+    listen(events.eventStatsRequested, std::bind_front(&StatsExchange::request, &m_stats));
     listen(events.eventSpawnSession,
-           [this](const wire::SpawnHarlenClientSupportSessionDetails& details) {
-               m_process.spawnSession(details);
-           });
-
-    m_proxySearch.eventFinished.connect(&m_slots, guarded([this](const std::string& host) {
+           std::bind_front(&HarlenClientProcessInterface::spawnSession, &process));
+    listen(m_proxySearch.eventFinished, [this](const std::string& host) {
         m_plan.searched(host);
         proceed();
-    }),
-                                        process.eventContext().getCallDelegator());
+    });
 
     m_heartbeatTimer->eventFired.connect(&m_slots, guarded([this] {
         keepContact();
