@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <future>
+#include <optional>
 #include <random>
 #include <set>
 #include <stdexcept>
@@ -81,16 +82,13 @@ private:
     int m_rank = 0;
 };
 
-void logDamage(const dato::ar::UnarchiveError& error) {
-    LOG(HARLEN_CLIENT, ERROR) << "the stored cluster nodes are damaged -- " << error.what();
-}
-
+// Nothing when what is stored is damaged.
 template <class Reader>
-auto readable(Reader read) -> decltype(read()) {
+auto readable(Reader read) -> std::optional<decltype(read())> {
     try {
         return read();
     } catch (const dato::ar::UnarchiveError& error) {
-        logDamage(error);
+        LOG(HARLEN_CLIENT, ERROR) << "the stored cluster nodes are damaged -- " << error.what();
         return {};
     }
 }
@@ -169,16 +167,12 @@ bool isNews(const HarlenClientSettings& settings, const wire::HarlenClientConfig
         LOG(HARLEN_CLIENT, DBG1) << "Cluster nodes choose options updated";
         return true;
     }
-    try {
-        const auto differ = [](const auto& a, const auto& b) {
-            return dato::ar::archiveToString(a) != dato::ar::archiveToString(b);
-        };
-        return differ(settings.clusterNodes(), *config.clusterNodes) ||
-               differ(settings.clusterPreferredNode(), *config.clusterPreferredNode);
-    } catch (const dato::ar::UnarchiveError& error) {
-        logDamage(error);
-        return true;
-    }
+    const auto differ = [](const auto& stored, const auto& sent) {
+        return !stored || dato::ar::archiveToString(*stored) != dato::ar::archiveToString(sent);
+    };
+    return differ(readable([&] { return settings.clusterNodes(); }), *config.clusterNodes) ||
+           differ(readable([&] { return settings.clusterPreferredNode(); }),
+                  *config.clusterPreferredNode);
 }
 
 }  // namespace
@@ -203,13 +197,14 @@ bool storeCluster(HarlenClientSettings& settings, const wire::HarlenClientConfig
 std::vector<Appliance> drawAppliances(const HarlenClientSettings& settings,
                                       const std::string& connectedTo) {
     TRACE(HARLEN_CLIENT, DBG1, "harlen::HarlenClientLogic::buildClusterNodesAddressesToConnect");
-    Nodes nodes = readable([&] { return settings.clusterNodes(); });
+    Nodes nodes = readable([&] { return settings.clusterNodes(); }).value_or(Nodes());
     Draw draw(nodes);
     if (nodes.empty())
         return std::move(draw).finish(connectedTo);
 
     std::ranges::shuffle(nodes, std::mt19937(std::random_device{}()));
-    if (const auto preferred = readable([&] { return settings.clusterPreferredNode(); })) {
+    const auto preferredNode = [&] { return settings.clusterPreferredNode(); };
+    if (const auto preferred = readable(preferredNode).value_or(std::nullopt)) {
         nodes.insert(nodes.begin(), *preferred);
         draw.add("Cluster preferred node", addressOf(*preferred));
     }
