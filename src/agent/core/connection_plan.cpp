@@ -14,12 +14,6 @@ using Moment = ConnectionPlan::Moment;
 using clocks::aDay;
 constexpr int64_t aMinute = 60, anHour = 3600;
 
-// The numbers come from the appliance and from files.
-int64_t later(int64_t time, int64_t seconds) {
-    int64_t sum;
-    return __builtin_add_overflow(time, seconds, &sum) ? ConnectionPlan::never : sum;
-}
-
 // What is done at once, or soon, is so only three times in ten minutes. It may be of no use.
 bool isAmongThree(std::vector<int64_t>& times, const Moment& now) {
     std::erase_if(times, [&](int64_t time) { return now.monotonic - time >= 10 * aMinute; });
@@ -65,7 +59,9 @@ bool ConnectionPlan::isPassive() const {
 }
 
 int64_t ConnectionPlan::checkInTime() const {
-    return m_isCheckInOwed ? 0 : later(m_lastContact, m_settings.passiveUpdateInterval());
+    constexpr int64_t longest = 100'000 * aDay;  // the appliance and files may say anything
+    const int64_t interval = std::clamp<int64_t>(m_settings.passiveUpdateInterval(), 0, longest);
+    return m_isCheckInOwed ? 0 : m_lastContact + interval;
 }
 
 bool ConnectionPlan::isInWant(const Moment& now) const {

@@ -17,14 +17,11 @@ constexpr int consoleTimeout = 10'000;
 // The session of a passive agent ends after ten seconds of silence, with nothing reported.
 constexpr int passiveConsoleTimeout = 5'000;
 
-const StatsExchange::StatsSelection& consoleOnly() {
-    static const auto selection = [] {
-        StatsExchange::StatsSelection attributes;
-        attributes.set(wire::HarlenClient::i_thumbnail::ordinal);
-        attributes.set(wire::HarlenClient::i_consoleUser::ordinal);
-        return attributes;
-    }();
-    return selection;
+StatsExchange::StatsSelection consoleOnly() {
+    StatsExchange::StatsSelection attributes;
+    attributes.set(wire::HarlenClient::i_thumbnail::ordinal);
+    attributes.set(wire::HarlenClient::i_consoleUser::ordinal);
+    return attributes;
 }
 
 }  // namespace
