@@ -110,8 +110,6 @@ void ThinHarlenClientHandler::onStart(laspio::Stream& stream) {
     m_loginTimer->setName("login");
     m_loginTimer->setSingleShot(true);
     m_loginTimer->eventFired.connect(&m_slots, [this] {
-        if (m_accounts)
-            return;
         LOG(HARLEN_CLIENT, WARNING) << "The appliance doesn't answer the login";
         closeConnection();
     });
@@ -119,11 +117,9 @@ void ThinHarlenClientHandler::onStart(laspio::Stream& stream) {
 
     // Not queued: the appliance's next messages may have come in the same read.
     m_session.harlen.eventAuthenticateSuccess.connect(&m_slots, [this] { listenToAll(); });
-    listen(m_session.harlen.eventAuthenticateSuccess,
-           &ThinHarlenClientHandler::onAuthenticateSuccess);
-    listen(m_session.harlen.eventAuthenticateFailure,
-           &ThinHarlenClientHandler::onAuthenticateFailure);
-    listen(m_session.harlen.eventUnharl, &ThinHarlenClientHandler::onUnharl);
+    listen(m_session.harlen.eventAuthenticateSuccess, &Self::onAuthenticateSuccess);
+    listen(m_session.harlen.eventAuthenticateFailure, &Self::onAuthenticateFailure);
+    listen(m_session.harlen.eventUnharl, &Self::onUnharl);
 
     m_session.start();
     logIn(stream.socket()->getLocalAddress());
@@ -142,10 +138,10 @@ void ThinHarlenClientHandler::logIn(const std::string& localAddress) {
 void ThinHarlenClientHandler::listenToAll() {
     if (m_accounts)
         return;
+    m_loginTimer->stop();
     m_accounts = std::make_unique<AccountRequests>(m_session, eventLoop()->runnableContext());
     m_accounts->eventWorkingChanged.connect(&m_slots, [this] { limitSilence(); });
 
-    using Self = ThinHarlenClientHandler;
     listen(m_session.harlen.eventStartSession, &Self::onStartSession);
     listen(m_session.harlen.eventRequestStatsUpdate, &Self::onRequestStatsUpdate);
     listen(m_session.harlen.eventConfigUpdate, &Self::onConfigUpdate);

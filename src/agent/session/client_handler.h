@@ -42,6 +42,8 @@ public:
     }
 
 private:
+    using Self = ThinHarlenClientHandler;
+
     template <class Signal, class Slot>
     void listen(Signal& signal, Slot slot);
     void listenToAll();
