@@ -306,7 +306,7 @@ void ConnectionPlan::ended(const ConnectionEnd& end, const Moment& now) {
     const bool isShort = now.monotonic - m_letIn < aMinute;
     if (!isShort)  // a check-in counts from its beginning
         m_lastContact = now.monotonic;
-    m_hasSecondTry = !isShort;
+    m_hasSecondTry = end.isDone || !isShort;
     m_isCheckInOwed = phase == Phase::Leaving || !end.isDone;
     if (phase == Phase::Leaving) {
         policy().reconnectAtOnce();

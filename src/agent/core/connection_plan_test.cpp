@@ -96,6 +96,12 @@ const struct {
      CheckIn},
     {"an attempt fails", [](auto& agent) { fail(agent); }, Soon, Soon},
     {"another one", times(2, [](auto& agent) { fail(agent); }), InTurn, InTurn},
+    {"one fails after a check-in of seconds",
+     [](auto& agent) {
+         breakOff(agent, 5, {.isDone = true});
+         fail(agent);
+     },
+     Soon, Soon},
     {"the appliance is busy for long",
      [](auto& agent) {
          agent.pass(interval);
