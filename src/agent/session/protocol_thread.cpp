@@ -111,9 +111,7 @@ std::unique_ptr<CTCPSocket> HarlenClientProtocolThread::connect(const std::strin
     } catch (const std::exception& error) {
         result.trouble = host + ": " + error.what();
     }
-    end.isBusy = result.isBusy;
-    end.isDateWrong = result.isDateWrong;
-    end.trouble = result.trouble;
+    end = {.isBusy = result.isBusy, .isDateWrong = result.isDateWrong, .trouble = result.trouble};
     if (const CTCPSocket* const socket = result.socket.get()) {
         const std::string address = socket->getTargetAddress();
         LOG(HARLEN_PROTOCOL, INFO)
