@@ -222,6 +222,17 @@ TEST(ConnectionPlan, knowsTheNextAttempt) {
     }
 }
 
+// Its next attempt may be the last for long, so it mustn't come while the appliance still restarts.
+TEST(ConnectionPlan, triesAgainOnlyWhenAllOthersAreBack) {
+    for (int i = 0; i < 500; ++i) {
+        FleetAgent agent(50'000, 20);
+        breakOff(agent, 60);
+        agent.untilNextAttempt();
+        agent.plan().ended({}, agent.now);
+        ASSERT_EQ(agent.untilNextAttempt(), 51);
+    }
+}
+
 TEST(ConnectionPlan, checksInAsOftenAsItIsTold) {
     const struct {
         int64_t interval, least, most;
