@@ -99,17 +99,12 @@ int64_t CClientConnector::nextDecision(const Moment& now) {
 
 void CClientConnector::SlowDown(unsigned seconds, const Moment& now) {
     const int duration = int(std::min<unsigned>(seconds, hour));
-    if (isOver(slowEnd, hour, now)) {
-        LOGF(NONE, INFO, "Temporarily slowing down connection attempts for the next [%d] seconds\n",
-             duration);
+    const int before = slowness(now);
+    LOGF(NONE, INFO, "%s slowing down connection attempts for the next [%d] seconds\n",
+         before == 1 ? "Temporarily" : "Further", duration);
+    if (before == 1)
         setTime(slowStart, now.wall);
-        m_store->setValue(slowFactor, "2");
-    } else {
-        LOGF(NONE, INFO, "Further slowing down connection attempts for the next [%d] seconds\n",
-             duration);
-        const int factor = std::min(m_store->getInt(slowFactor, 2), greatestFactor);
-        m_store->setValue(slowFactor, std::to_string(std::min(2 * factor, greatestFactor)));
-    }
+    m_store->setValue(slowFactor, std::to_string(std::min(2 * before, greatestFactor)));
     setTime(slowEnd, now.wall + duration);
     CalcReconnectTimestamp(now);
 }

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 #include <future>
+#include <optional>
 #include <random>
-#include <ranges>
 #include <set>
 #include <stdexcept>
 #include <tuple>
@@ -26,20 +26,22 @@ using Nodes = HarlenClientSettings::Nodes;
 // Where appliances listen unless something else is said. A host without a port can't be reached.
 constexpr std::string_view defaultPort = "443";
 
-// Appliances in the order in which they are added.
+std::string addressOf(const RClusterNodeInfo& node) {
+    return node.canonicalHostname + ":" + std::to_string(node.port);
+}
+
+// Appliances in the order in which they are added, but those of equal rank by their distance.
 class Draw {
 public:
     explicit Draw(const Nodes& nodes) : m_nodes(nodes) {}
 
-    void add(const char* label, const RClusterNodeInfo& node) {
-        add(label, node.canonicalHostname + ":" + std::to_string(node.port), node.isEnabled);
-    }
     // An address that is none of the nodes counts as enabled.
-    void add(const char* label, const std::string& host, const std::string& port) {
-        const auto node = std::ranges::find_if(m_nodes, [&](const RClusterNodeInfo& other) {
-            return other.canonicalHostname == host && std::to_string(other.port) == port;
-        });
-        add(label, host + ":" + port, node == m_nodes.end() || node->isEnabled);
+    void add(const char* label, const std::string& address, int64_t distance = 0) {
+        const auto node = std::ranges::find(m_nodes, address, addressOf);
+        const bool isEnabled = node == m_nodes.end() || node->isEnabled;
+        if (add({{address, isEnabled ? Appliance::Node : Appliance::Off}, m_rank, distance}))
+            LOG(HARLEN_CLIENT, DBG1)
+                << label << " " << address << " added to cluster node addresses";
     }
     // Those that are added from here on suit the agent less.
     void beginNextRank() { ++m_rank; }
@@ -48,10 +50,11 @@ public:
     std::vector<Appliance> finish(const std::string& present) && {
         for (const std::string& host : getSiteHosts()) {
             if (net::parseHostPortPair(host))
-                add({host, Appliance::SiteHost});
+                add({{host, Appliance::SiteHost}});
         }
         std::ranges::stable_sort(m_entries, {}, [&](const Entry& entry) {
-            return std::tuple(entry.appliance.kind, entry.rank, entry.appliance.host != present);
+            return std::tuple(entry.appliance.kind, entry.rank, entry.distance,
+                              entry.appliance.host != present);
         });
         std::vector<Appliance> all;
         for (Entry& entry : m_entries)
@@ -62,19 +65,15 @@ public:
 private:
     struct Entry {
         Appliance appliance;
-        int rank;
+        int rank = 0;
+        int64_t distance = 0;
     };
 
-    void add(const char* label, const std::string& address, bool isEnabled) {
-        if (add({address, isEnabled ? Appliance::Node : Appliance::Off}))
-            LOG(HARLEN_CLIENT, DBG1)
-                << label << " " << address << " added to cluster node addresses";
-    }
-    bool add(const Appliance& appliance) {
-        const auto host = [](const Entry& entry) { return entry.appliance.host; };
-        if (std::ranges::find(m_entries, appliance.host, host) != m_entries.end())
+    bool add(const Entry& entry) {
+        const auto host = [](const Entry& other) { return other.appliance.host; };
+        if (std::ranges::find(m_entries, entry.appliance.host, host) != m_entries.end())
             return false;
-        m_entries.push_back({appliance, m_rank});
+        m_entries.push_back(entry);
         return true;
     }
 
@@ -83,16 +82,13 @@ private:
     int m_rank = 0;
 };
 
-void logDamage(const dato::ar::UnarchiveError& error) {
-    LOG(HARLEN_CLIENT, ERROR) << "the stored cluster nodes are damaged -- " << error.what();
-}
-
+// Nothing when what is stored is damaged.
 template <class Reader>
-auto readable(Reader read) -> decltype(read()) {
+auto readable(Reader read) -> std::optional<decltype(read())> {
     try {
         return read();
     } catch (const dato::ar::UnarchiveError& error) {
-        logDamage(error);
+        LOG(HARLEN_CLIENT, ERROR) << "the stored cluster nodes are damaged -- " << error.what();
         return {};
     }
 }
@@ -142,12 +138,11 @@ void addServiceTargets(Draw& draw, const std::string& name, const Names& known) 
         const CNetworkServiceName service(name);
         int unknown = 0;
         std::vector<std::string> strangers;
-        for (const auto& targets : std::views::values(resolve(service))) {
-            draw.beginNextRank();
+        for (const auto& [priority, targets] : resolve(service)) {
             for (const net::HostPortPair& target : targets) {
                 if (known.contains(target.host()) ||
                     (isInDomainOf(service, target.host()) && ++unknown <= mostUnknown))
-                    draw.add("SRV Address", target.host(), std::to_string(target.port()));
+                    draw.add("SRV Address", target.ToString(), priority);
                 else
                     strangers.push_back(target.ToString());
             }
@@ -172,16 +167,12 @@ bool isNews(const HarlenClientSettings& settings, const wire::HarlenClientConfig
         LOG(HARLEN_CLIENT, DBG1) << "Cluster nodes choose options updated";
         return true;
     }
-    try {
-        const auto differ = [](const auto& a, const auto& b) {
-            return dato::ar::archiveToString(a) != dato::ar::archiveToString(b);
-        };
-        return differ(settings.clusterNodes(), *config.clusterNodes) ||
-               differ(settings.clusterPreferredNode(), *config.clusterPreferredNode);
-    } catch (const dato::ar::UnarchiveError& error) {
-        logDamage(error);
-        return true;
-    }
+    const auto differ = [](const auto& stored, const auto& sent) {
+        return !stored || dato::ar::archiveToString(*stored) != dato::ar::archiveToString(sent);
+    };
+    return differ(readable([&] { return settings.clusterNodes(); }), *config.clusterNodes) ||
+           differ(readable([&] { return settings.clusterPreferredNode(); }),
+                  *config.clusterPreferredNode);
 }
 
 }  // namespace
@@ -206,15 +197,16 @@ bool storeCluster(HarlenClientSettings& settings, const wire::HarlenClientConfig
 std::vector<Appliance> drawAppliances(const HarlenClientSettings& settings,
                                       const std::string& connectedTo) {
     TRACE(HARLEN_CLIENT, DBG1, "harlen::HarlenClientLogic::buildClusterNodesAddressesToConnect");
-    Nodes nodes = readable([&] { return settings.clusterNodes(); });
+    Nodes nodes = readable([&] { return settings.clusterNodes(); }).value_or(Nodes());
     Draw draw(nodes);
     if (nodes.empty())
         return std::move(draw).finish(connectedTo);
 
-    Names known = knownNames(nodes);
-    if (const auto preferred = readable([&] { return settings.clusterPreferredNode(); })) {
-        draw.add("Cluster preferred node", *preferred);
-        known.insert(preferred->canonicalHostname);
+    std::ranges::shuffle(nodes, std::mt19937(std::random_device{}()));
+    const auto preferredNode = [&] { return settings.clusterPreferredNode(); };
+    if (const auto preferred = readable(preferredNode).value_or(std::nullopt)) {
+        nodes.insert(nodes.begin(), *preferred);
+        draw.add("Cluster preferred node", addressOf(*preferred));
     }
 
     draw.beginNextRank();
@@ -224,28 +216,19 @@ std::vector<Appliance> drawAppliances(const HarlenClientSettings& settings,
     std::string& port = options["port"];
     if (port.empty())
         port = defaultPort;
-    if (!host.empty()) {
-        if (method == "a_record")
-            draw.add("A Record Address", host, port);
-        else if (method == "anycast")
-            draw.add("Any Cast Address", host, port);
-    }
     if (method == "srv_record")
-        addServiceTargets(draw, host, known);
+        addServiceTargets(draw, host, knownNames(nodes));
+    else if (method == "a_record" && !host.empty())
+        draw.add("A Record Address", host + ":" + port);
+    else if (method == "anycast" && !host.empty())
+        draw.add("Any Cast Address", host + ":" + port);
 
     draw.beginNextRank();
-    std::ranges::shuffle(nodes, std::mt19937(std::random_device{}()));
-    const int here = clocks::utcOffsetSeconds();
     const bool isNearestFirst = method == "timezone_offset";
-    if (isNearestFirst)
-        sortClusterNodesByTimezone(nodes, here);
-    int64_t distance = timezoneDistance(nodes.front(), here);
-    for (const RClusterNodeInfo& node : nodes) {
-        if (isNearestFirst && timezoneDistance(node, here) != distance)
-            draw.beginNextRank();
-        distance = timezoneDistance(node, here);
-        draw.add("Cluster node", node);
-    }
+    const int here = clocks::utcOffsetSeconds();
+    for (const RClusterNodeInfo& node : nodes)
+        draw.add("Cluster node", addressOf(node),
+                 isNearestFirst ? timezoneDistance(node, here) : 0);
     return std::move(draw).finish(connectedTo);
 }
 

@@ -14,12 +14,6 @@ using Moment = ConnectionPlan::Moment;
 using clocks::aDay;
 constexpr int64_t aMinute = 60, anHour = 3600;
 
-// The numbers come from the appliance and from files.
-int64_t later(int64_t time, int64_t seconds) {
-    int64_t sum;
-    return __builtin_add_overflow(time, seconds, &sum) ? ConnectionPlan::never : sum;
-}
-
 // What is done at once, or soon, is so only three times in ten minutes. It may be of no use.
 bool isAmongThree(std::vector<int64_t>& times, const Moment& now) {
     std::erase_if(times, [&](int64_t time) { return now.monotonic - time >= 10 * aMinute; });
@@ -65,7 +59,9 @@ bool ConnectionPlan::isPassive() const {
 }
 
 int64_t ConnectionPlan::checkInTime() const {
-    return m_isCheckInOwed ? 0 : later(m_lastContact, m_settings.passiveUpdateInterval());
+    constexpr int64_t longest = 100'000 * aDay;  // the appliance and files may say anything
+    const int64_t interval = std::clamp<int64_t>(m_settings.passiveUpdateInterval(), 0, longest);
+    return m_isCheckInOwed ? 0 : m_lastContact + interval;
 }
 
 bool ConnectionPlan::isInWant(const Moment& now) const {
@@ -75,7 +71,7 @@ bool ConnectionPlan::isInWant(const Moment& now) const {
 std::vector<std::string> ConnectionPlan::hostsToAsk() const {
     std::vector<std::string> hosts, busy;
     for (const Appliance& appliance : m_appliances) {
-        const bool isBusy = recordOf(appliance.host).busy > recordOf(m_home).letIn;
+        const bool isBusy = recordOf(appliance.host).busy > m_letIn;
         if (appliance.kind != Appliance::Off)
             (isBusy ? busy : hosts).push_back(appliance.host);
     }
@@ -165,7 +161,7 @@ ConnectionPlan::Record ConnectionPlan::recordOf(const std::string& host) const {
 // When it failed since the last connection. 0: it didn't.
 int64_t ConnectionPlan::failureOf(const Appliance& appliance) const {
     const int64_t time = recordOf(appliance.host).failed;
-    return appliance.host == m_home || time > recordOf(m_home).letIn ? time : 0;
+    return time >= m_letIn ? time : 0;
 }
 
 // Each is tried once before any is tried again.
@@ -271,8 +267,8 @@ void ConnectionPlan::configure(const wire::HarlenClientConfig& config, const Mom
 void ConnectionPlan::connected(const Moment& now) {
     m_phase = Phase::Connected;
     m_home = m_preferred = m_host;
-    m_records[m_host] = {.letIn = now.monotonic, .sentOn = recordOf(m_host).sentOn};
-    m_lastContact = now.monotonic;
+    m_records[m_host].failed = 0;
+    m_letIn = m_lastContact = now.monotonic;
     m_hasSearched = false;
     policy().connected();
 }
@@ -307,10 +303,10 @@ void ConnectionPlan::ended(const ConnectionEnd& end, const Moment& now) {
     if (phase == Phase::Connecting)
         return planAfterFailure(end, now);
 
-    const bool isShort = now.monotonic - recordOf(m_host).letIn < aMinute;
+    const bool isShort = now.monotonic - m_letIn < aMinute;
     if (!isShort)  // a check-in counts from its beginning
         m_lastContact = now.monotonic;
-    m_hasSecondTry = !isShort;
+    m_hasSecondTry = end.isDone || !isShort;
     m_isCheckInOwed = phase == Phase::Leaving || !end.isDone;
     if (phase == Phase::Leaving) {
         policy().reconnectAtOnce();

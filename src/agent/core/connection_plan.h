@@ -3,7 +3,6 @@
 #include <cstdint>
 #include <limits>
 #include <map>
-#include <optional>
 #include <string>
 #include <vector>
 
@@ -75,6 +74,7 @@ public:
     void searched(const std::string& host);
 
     std::vector<std::string> hostsToAsk() const;  // in a search
+    bool isPassive() const;
     bool isEnabled() const { return m_isEnabled; }
     bool isConnected() const { return m_phase == Phase::Connected || m_phase == Phase::Leaving; }
     bool isIdle() const { return m_phase == Phase::Idle; }
@@ -90,12 +90,11 @@ private:
 
     // When an appliance last did what, in monotonic seconds. 0: never.
     struct Record {
-        int64_t letIn = 0;
-        int64_t sentOn = 0;            // the agent to another one
-        int64_t failed = 0, busy = 0;  // since it let the agent in
+        int64_t sentOn = 0;  // the agent to another one
+        int64_t failed = 0;  // since it let the agent in
+        int64_t busy = 0;
     };
 
-    bool isPassive() const;
     bool isNew() const { return m_settings.lastConnectedNode().empty(); }
     CClientConnector& policy() { return isPassive() ? m_passive : m_active; }
     int64_t checkInTime() const;
@@ -135,6 +134,7 @@ private:
     bool m_isClashTold = false;    // to the log: another machine may have the same key
 
     // Monotonic seconds
+    int64_t m_letIn = 0;  // by m_home
     int64_t m_lastContact;
     int64_t m_moveAt = never;                            // to a better appliance
     int64_t m_sentOnAt = never;                          // to another, as this one has too many

@@ -96,6 +96,12 @@ const struct {
      CheckIn},
     {"an attempt fails", [](auto& agent) { fail(agent); }, Soon, Soon},
     {"another one", times(2, [](auto& agent) { fail(agent); }), InTurn, InTurn},
+    {"one fails after a check-in of seconds",
+     [](auto& agent) {
+         breakOff(agent, 5, {.isDone = true});
+         fail(agent);
+     },
+     Soon, Soon},
     {"the appliance is busy for long",
      [](auto& agent) {
          agent.pass(interval);
@@ -213,6 +219,17 @@ TEST(ConnectionPlan, knowsTheNextAttempt) {
                        isPassive ? "PassiveReconnect" : "ActiveReconnect");
             }
         }
+    }
+}
+
+// Its next attempt may be the last for long, so it mustn't come while the appliance still restarts.
+TEST(ConnectionPlan, triesAgainOnlyWhenAllOthersAreBack) {
+    for (int i = 0; i < 500; ++i) {
+        FleetAgent agent(50'000, 20);
+        breakOff(agent, 60);
+        agent.untilNextAttempt();
+        agent.plan().ended({}, agent.now);
+        ASSERT_EQ(agent.untilNextAttempt(), 51);
     }
 }
 

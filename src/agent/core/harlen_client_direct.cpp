@@ -67,10 +67,7 @@ void HarlenClientDirect::ready() {
     m_enableAction.isRunning().eventValueChanged.connect(&m_slots, [this] { describe(); });
     m_state.eventValueChanged.connect(&m_slots, [this] { describe(); });
     m_passiveAvailable.eventChanged.connect(&m_slots, [this] { describe(); });
-    m_connectionType.eventValueChanged.connect(&m_slots, [this] {
-        label();
-        describe();
-    });
+    m_connectionType.eventValueChanged.connect(&m_slots, [this] { speak(); });
 
     if (isRunningAsService())
         m_jobs.cleanupAfterReboot();
@@ -109,24 +106,19 @@ void HarlenClientDirect::refresh(const harlen::HarlenClientSettings& now) {
 }
 
 void HarlenClientDirect::label() {
-    m_enableAction.setAppearanceForAllStates(
-        ActionAttributes()
-            .text(TR("Enabled"))
-            .toolTip(TR("Enable or temporarily disable this #HARLEN_CLIENT")));
+    const auto show = [](auto& action, const std::string& text, const std::string& toolTip) {
+        action.setAppearanceForAllStates(ActionAttributes().text(text).toolTip(toolTip));
+    };
     const bool isPassive = m_connectionType.getValue() == HarlenClientConnectionType::Passive;
-    m_connectNowAction.setAppearanceForAllStates(
-        ActionAttributes()
-            .text(isPassive ? TR("Check In") : TR("Reconnect Now"))
-            .toolTip(TR("Cause this #HARLEN_CLIENT to connect to the server now")));
-    m_detectProxyAction.setAppearanceForAllStates(ActionAttributes()
-                                                      .text(TR("Detect Proxy Settings"))
-                                                      .toolTip(TR("Redetect proxy configuration")));
+    show(m_enableAction, TR("Enabled"), TR("Enable or temporarily disable this #HARLEN_CLIENT"));
+    show(m_connectNowAction, isPassive ? TR("Check In") : TR("Reconnect Now"),
+         TR("Cause this #HARLEN_CLIENT to connect to the server now"));
+    show(m_detectProxyAction, TR("Detect Proxy Settings"), TR("Redetect proxy configuration"));
+    show(m_uninstallAction, TR("Uninstall"), TR("Uninstall this #HARLEN_CLIENT"));
     m_uninstallAction.setConfirmation(
         MomentaryActionState::Idle,
         TR("Are you sure you would like to remove the #PRODUCT #HARLEN_CLIENT from this machine?"),
         ActionAttributes::PlainText);
-    m_uninstallAction.setAppearanceForAllStates(
-        ActionAttributes().text(TR("Uninstall")).toolTip(TR("Uninstall this #HARLEN_CLIENT")));
 }
 
 void HarlenClientDirect::describe() {

@@ -1,8 +1,6 @@
 #include "agent/core/logic.h"
 
-#include <algorithm>
-#include <cstdlib>
-#include <limits>
+#include <functional>
 #include <utility>
 
 #include "agent/core/cluster.h"
@@ -11,18 +9,10 @@
 #include "agent/endpoint/kept_id.h"
 #include "agent/endpoint/system_id.h"
 #include "dato/ar/archive_text.h"
-#include "platform/environment.h"
 #include "platform/folders.h"
 #include "runtime/clocks.h"
 
 namespace harlen {
-namespace {
-
-bool isPassive(const HarlenClientSettings& settings) {
-    return settings.connectionType() == HarlenClientConnectionType::Passive;
-}
-
-}  // namespace
 
 HarlenClientLogic::HarlenClientLogic(HarlenClientProcessInterface& process,
                                      HarlenClientSettings& settings)
@@ -38,31 +28,25 @@ HarlenClientLogic::HarlenClientLogic(HarlenClientProcessInterface& process,
       m_stats(*this) {
     TRACE(HARLEN_CLIENT, DBG1, "harlen::HarlenClientLogic::HarlenClientLogic");
     settings.db().setValue("AppPath", CEnvironment::GetExePath().path());
+    makeSystemId();
     const std::vector<Appliance> appliances = drawAppliances(settings);
     if (appliances.empty())
         m_trouble.note({}, "HOSTS has no host with a port");
     m_plan.setAppliances(appliances, {});
 
+    using Self = HarlenClientLogic;
     HarlenClientEvents& events = m_session.events();
-    listen(events.eventConnectionState,
-           [this](HarlenClientState state) { onConnectionStatusChanged(state); });
-    listen(events.eventConnectionEnded,
-           [this](const ConnectionEnd& end) { onConnectionEnded(end); });
-    listen(events.eventConfigChanged,
-           [this](const wire::HarlenClientConfig& config) { onConfigChanged(config); });
-    listen(events.eventUnharl, [this](const std::string& reason) { unharl(reason); });
-    listen(events.eventStatsRequested,
-           [this](const StatsExchange::StatsSelection& wanted) { m_stats.request(wanted); });
+    listen(events.eventConnectionState, std::bind_front(&Self::onConnectionStatusChanged, this));
+    listen(events.eventConnectionEnded, std::bind_front(&Self::onConnectionEnded, this));
+    listen(events.eventConfigChanged, std::bind_front(&Self::onConfigChanged, this));
+    listen(events.eventUnharl, std::bind_front(&Self::unharl, this));
+    listen(events.eventStatsRequested, std::bind_front(&StatsExchange::request, &m_stats));
     listen(events.eventSpawnSession,
-           [this](const wire::SpawnHarlenClientSupportSessionDetails& details) {
-               m_process.spawnSession(details);
-           });
-
-    m_proxySearch.eventFinished.connect(&m_slots, guarded([this](const std::string& host) {
+           std::bind_front(&HarlenClientProcessInterface::spawnSession, &process));
+    listen(m_proxySearch.eventFinished, [this](const std::string& host) {
         m_plan.searched(host);
         proceed();
-    }),
-                                        process.eventContext().getCallDelegator());
+    });
 
     m_heartbeatTimer->eventFired.connect(&m_slots, guarded([this] {
         keepContact();
@@ -110,8 +94,6 @@ bool HarlenClientLogic::isUninstallActionAvailable(const HarlenClientSettings& s
 // Housekeeping
 
 void HarlenClientLogic::housekeeping(const HarlenClientSettings& now) {
-    if (!std::exchange(m_hasSystemId, true))
-        makeSystemId();
     if (m_process.skipsUserHousekeeping())
         return;
     guarded([&] {
@@ -163,8 +145,8 @@ void HarlenClientLogic::lookAround(const HarlenClientSettings& now) {
         m_settings.setReconnectNow(false);
         setEnabled();
     }
-    if (isPassive(now) ? m_surroundings.haveChanged(m_plan.hasKeptTurn())
-                       : m_surroundings.isNetworkNew())
+    if (m_plan.isPassive() ? m_surroundings.haveChanged(m_plan.hasKeptTurn())
+                           : m_surroundings.isNetworkNew())
         m_plan.changed({});
 }
 
@@ -265,7 +247,7 @@ void HarlenClientLogic::tellState(HarlenClientState state) {
 }
 
 void HarlenClientLogic::checkIn() {
-    if (!isPassive(m_settings)) {
+    if (!m_plan.isPassive()) {
         LOG(HARLEN_CLIENT, WARNING)
             << "Ignoring check in request since we are not in passive mode.";
         return;

@@ -23,10 +23,7 @@ void ProxySearch::startForUser() {
 }
 
 void ProxySearch::start(std::function<std::string()> search) {
-    if (isRunning())
-        return;
-    m_thread.wait();  // the thread before may not have quite ended
-    m_isDone = false;
+    m_thread.wait();  // the one before has told its end, but may not have quite reached it
     try {
         m_thread.start("proxy-detect", [this, search = std::move(search)] {
             std::string host;
@@ -35,17 +32,12 @@ void ProxySearch::start(std::function<std::string()> search) {
             } catch (const std::exception& error) {
                 LOG(HARLEN_CLIENT, ERROR) << "exception detecting proxy settings: " << error.what();
             }
-            finish(host);
+            eventFinished.emit(host);
         });
     } catch (const std::system_error& error) {
         LOG(HARLEN_CLIENT, ERROR) << "can't detect proxy settings: " << error.what();
-        finish({});
+        eventFinished.emit({});
     }
-}
-
-void ProxySearch::finish(const std::string& host) {
-    m_isDone = true;
-    eventFinished.emit(host);
 }
 
 }  // namespace harlen

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <atomic>
 #include <functional>
 #include <string>
 
@@ -11,18 +10,16 @@
 namespace harlen {
 
 // Looks for proxies that lead to the appliance, on a thread of its own since that takes up to a
-// minute. The destructor breaks a search off.
+// minute. Start one search after the other. The destructor breaks a search off.
 class ProxySearch {
 public:
     // The factory has to outlive it.
     explicit ProxySearch(CFennorConnectionFactory& factory) : m_factory(factory) {}
 
-    // Both do nothing while a search is under way. The first looks for a way to any of the hosts.
+    // For a way to any of the hosts.
     void start(const CConnectionFactory::Hosts& hosts);
-    // This one also looks in the settings of the user at the console, who may be asked for
-    // passwords.
+    // Also looks in the settings of the user at the console, who may be asked for passwords.
     void startForUser();
-    bool isRunning() const { return m_thread.isRunning() && !m_isDone; }
 
     // On the search's thread, with the host that was the first to answer, if that is known. Before
     // a start returns when the system has no thread to give.
@@ -30,10 +27,8 @@ public:
 
 private:
     void start(std::function<std::string()> search);
-    void finish(const std::string& host);
 
     CFennorConnectionFactory& m_factory;
-    std::atomic<bool> m_isDone = false;
     CThread m_thread;  // last
 };
 

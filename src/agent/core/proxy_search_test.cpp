@@ -34,7 +34,6 @@ TEST(ProxySearch, endsAlsoWhenItCantBegin) {
         search.start({"localhost:1"});
     }
     EXPECT_EQ(ends, 1);
-    EXPECT_FALSE(search.isRunning());
 }
 
 }  // namespace

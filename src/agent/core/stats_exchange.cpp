@@ -17,14 +17,11 @@ constexpr int consoleTimeout = 10'000;
 // The session of a passive agent ends after ten seconds of silence, with nothing reported.
 constexpr int passiveConsoleTimeout = 5'000;
 
-const StatsExchange::StatsSelection& consoleOnly() {
-    static const auto selection = [] {
-        StatsExchange::StatsSelection attributes;
-        attributes.set(wire::HarlenClient::i_thumbnail::ordinal);
-        attributes.set(wire::HarlenClient::i_consoleUser::ordinal);
-        return attributes;
-    }();
-    return selection;
+StatsExchange::StatsSelection consoleOnly() {
+    StatsExchange::StatsSelection attributes;
+    attributes.set(wire::HarlenClient::i_thumbnail::ordinal);
+    attributes.set(wire::HarlenClient::i_consoleUser::ordinal);
+    return attributes;
 }
 
 }  // namespace
@@ -41,7 +38,7 @@ void StatsExchange::request(const StatsSelection& wanted) {
     m_requested = wanted;
     if (eventConsoleStatsRequested.connectionCount() == 0)
         return send(wanted);
-    if (!std::exchange(m_isAnswerDue, true)) {
+    if (!m_answerTimer->isPending()) {
         m_requestTime = clocks::monotonicMilliseconds();
         getCpuLoad(m_sampler);
         m_console = {};
@@ -65,7 +62,7 @@ void StatsExchange::repeatRequest() {
     TRACE(HARLEN_CLIENT, DBG1, "HarlenClientDirect::requestSendStats");
     if (!m_requested.any())
         return;
-    if (!m_isAnswerDue)
+    if (!m_answerTimer->isPending())
         request(StatsSelection(m_requested));
     else if (m_isConsoleAwaited && clocks::monotonicMilliseconds() - m_lastAsked >= aSecond)
         askConsole();
@@ -87,21 +84,16 @@ void StatsExchange::submit(const wire::HarlenClient& consoleStats) {
 }
 
 void StatsExchange::answer() {
-    m_isAnswerDue = false;
     m_isConsoleAwaited = false;
     if (!m_logic.isConnected()) {
         LOG(HARLEN_CLIENT, WARNING) << "Not sending stats (2) since we are not connected.";
         return;
     }
 
-    StatsSelection own = m_requested;
-    own.subtract(consoleOnly());
-    StatsSelection fromConsole = m_requested;
-    fromConsole.intersect(consoleOnly());
     wire::HarlenClient record;
-    collect(record, own);
+    collect(record, m_requested);
     // What nobody has submitted is empty, or the appliance would go on showing those who left.
-    copyAttributes(record, m_console, fromConsole, true);
+    copyAttributes(record, m_console, consoleOnly(), true);
 
     StatsSelection news;
     for (unsigned ordinal = 0; ordinal < m_sent.metaClass().attributeCount(); ++ordinal) {

@@ -53,7 +53,6 @@ private:
     int64_t m_requestTime = 0;  // monotonic milliseconds
     int64_t m_lastAsked = 0;    // likewise
     PerformanceSampler m_sampler;
-    bool m_isAnswerDue = false;
     bool m_isRepeatWanted = false;  // after the answer
     bool m_isConsoleAwaited = false;
     wire::HarlenClient m_console;  // what it has submitted

@@ -6,7 +6,6 @@
 
 #include "agent/archive/archivers.h"
 #include "agent/update/updater_client.h"
-#include "laspio/connection.h"
 #include "laspio/socket_event_loop.h"
 #include "platform/environment.h"
 #include "text/escaped_text.h"
@@ -69,7 +68,7 @@ ThinHarlenClientHandler::ThinHarlenClientHandler(HarlenClientLogicInterface& log
       m_result(result),
       m_settings(logic.settings()) {
     m_config.connectionType.set(HarlenClientConnectionType::Active);
-    m_result.trouble = "the connection ends before the appliance has answered the log-in";
+    m_result.end.trouble = "the connection ends before the appliance has answered the log-in";
 }
 
 ThinHarlenClientHandler::~ThinHarlenClientHandler() {
@@ -111,8 +110,6 @@ void ThinHarlenClientHandler::onStart(laspio::Stream& stream) {
     m_loginTimer->setName("login");
     m_loginTimer->setSingleShot(true);
     m_loginTimer->eventFired.connect(&m_slots, [this] {
-        if (m_accounts)
-            return;
         LOG(HARLEN_CLIENT, WARNING) << "The appliance doesn't answer the login";
         closeConnection();
     });
@@ -120,11 +117,9 @@ void ThinHarlenClientHandler::onStart(laspio::Stream& stream) {
 
     // Not queued: the appliance's next messages may have come in the same read.
     m_session.harlen.eventAuthenticateSuccess.connect(&m_slots, [this] { listenToAll(); });
-    listen(m_session.harlen.eventAuthenticateSuccess,
-           &ThinHarlenClientHandler::onAuthenticateSuccess);
-    listen(m_session.harlen.eventAuthenticateFailure,
-           &ThinHarlenClientHandler::onAuthenticateFailure);
-    listen(m_session.harlen.eventUnharl, &ThinHarlenClientHandler::onUnharl);
+    listen(m_session.harlen.eventAuthenticateSuccess, &Self::onAuthenticateSuccess);
+    listen(m_session.harlen.eventAuthenticateFailure, &Self::onAuthenticateFailure);
+    listen(m_session.harlen.eventUnharl, &Self::onUnharl);
 
     m_session.start();
     logIn(stream.socket()->getLocalAddress());
@@ -143,10 +138,10 @@ void ThinHarlenClientHandler::logIn(const std::string& localAddress) {
 void ThinHarlenClientHandler::listenToAll() {
     if (m_accounts)
         return;
+    m_loginTimer->stop();
     m_accounts = std::make_unique<AccountRequests>(m_session, eventLoop()->runnableContext());
     m_accounts->eventWorkingChanged.connect(&m_slots, [this] { limitSilence(); });
 
-    using Self = ThinHarlenClientHandler;
     listen(m_session.harlen.eventStartSession, &Self::onStartSession);
     listen(m_session.harlen.eventRequestStatsUpdate, &Self::onRequestStatsUpdate);
     listen(m_session.harlen.eventConfigUpdate, &Self::onConfigUpdate);
@@ -195,8 +190,8 @@ void ThinHarlenClientHandler::onAuthenticateSuccess(const std::string& key,
 }
 
 void ThinHarlenClientHandler::onAuthenticateFailure(const std::string& reason) {
-    m_result.isRefused = true;
-    m_result.trouble = "the appliance refuses the agent's key: " + reason;
+    m_result.end.isRefused = true;
+    m_result.end.trouble = "the appliance refuses the agent's key: " + reason;
     closeConnection();  // first, since the settings may be out of reach
     LOG(HARLEN_PROTOCOL, WARNING) << "Failed to authenticate using key ["
                                   << masked(m_settings.authKey()) << "] with reason " << reason;
@@ -207,7 +202,7 @@ void ThinHarlenClientHandler::onAuthenticateFailure(const std::string& reason) {
 void ThinHarlenClientHandler::onUnharl(const std::string& reason) {
     LOG(HARLEN_CLIENT, INFO) << "Unharlning client from server with reason: " << reason;
     m_events.eventUnharl.emit("");
-    m_result.isDone = true;
+    m_result.end.isDone = true;
     closeConnection();
 }
 
@@ -284,7 +279,7 @@ void ThinHarlenClientHandler::onDisconnect() {
 
 // The appliance has to learn which accounts have the new passwords that it gave them.
 void ThinHarlenClientHandler::leave() {
-    m_result.isDone = true;
+    m_result.end.isDone = true;
     m_accounts->afterwards([this] { closeConnection(); });
 }
 
@@ -300,7 +295,7 @@ int ThinHarlenClientHandler::patience() const {
 void ThinHarlenClientHandler::onSendUnharlToServer() {
     TRACE(HARLEN_CLIENT, DBG1, "harlen::ThinHarlenClientHandler::onSendUnharlToServer");
     m_session.harlen.sendUnharl("");
-    m_result.isDone = m_isFarewellSent = true;
+    m_result.end.isDone = m_isFarewellSent = true;
     limitSilence();
 }
 

@@ -16,10 +16,8 @@ namespace harlen {
 
 // What came of a connection.
 struct SessionResult {
+    ConnectionEnd end;
     std::optional<int64_t> loginTime;  // monotonic seconds; none: the appliance didn't let it in
-    bool isRefused = false;            // for that it is there
-    std::string trouble;               // why not, in words
-    bool isDone = false;               // the agent has left
     bool isSilent = false;             // the appliance has said nothing for too long
     bool isQuit = false;               // the appliance has left
 };
@@ -40,10 +38,12 @@ public:
     void onStart(laspio::Stream& stream) override;
     void onTimeout() override {
         m_result.isSilent = true;
-        m_result.isDone |= isPassive() && !m_isReportOwed;  // for which it is the usual end
+        m_result.end.isDone |= isPassive() && !m_isReportOwed;  // for which it is the usual end
     }
 
 private:
+    using Self = ThinHarlenClientHandler;
+
     template <class Signal, class Slot>
     void listen(Signal& signal, Slot slot);
     void listenToAll();

@@ -111,9 +111,7 @@ std::unique_ptr<CTCPSocket> HarlenClientProtocolThread::connect(const std::strin
     } catch (const std::exception& error) {
         result.trouble = host + ": " + error.what();
     }
-    end.isBusy = result.isBusy;
-    end.isDateWrong = result.isDateWrong;
-    end.trouble = result.trouble;
+    end = {.isBusy = result.isBusy, .isDateWrong = result.isDateWrong, .trouble = result.trouble};
     if (const CTCPSocket* const socket = result.socket.get()) {
         const std::string address = socket->getTargetAddress();
         LOG(HARLEN_PROTOCOL, INFO)
@@ -125,7 +123,8 @@ std::unique_ptr<CTCPSocket> HarlenClientProtocolThread::connect(const std::strin
 }
 
 ConnectionEnd HarlenClientProtocolThread::serve(const std::string& host) {
-    ConnectionEnd end;
+    SessionResult result;
+    ConnectionEnd& end = result.end;
     std::unique_ptr<CTCPSocket> socket = connect(host, end);
     if (!socket)
         return end;
@@ -135,7 +134,6 @@ ConnectionEnd HarlenClientProtocolThread::serve(const std::string& host) {
                   .ownAddress = socket->getLocalAddress(),
                   .isProxied = socket->getTargetHost() != socket->getRemoteHost() ||
                                socket->getTargetPort() != socket->getRemotePort()};
-    SessionResult result;
     auto connection = std::make_unique<laspio::Connection>(
         std::make_unique<laspio::TCPStream>(std::move(socket)));
     connection->setName("HarlenClient");
@@ -148,10 +146,7 @@ ConnectionEnd HarlenClientProtocolThread::serve(const std::string& host) {
     });
     m_eventLoop.run();
 
-    if (!result.loginTime)
-        end.trouble = host + ": " + result.trouble;
-    end.isRefused = result.isRefused;
-    end.isDone = result.isDone;
+    end.trouble = result.loginTime ? "" : host + ": " + end.trouble;
     if (AThread::current().isStopRequested())
         return end;
     if (const auto wasUseful = judge(result, way)) {
@@ -166,9 +161,9 @@ ConnectionEnd HarlenClientProtocolThread::serve(const std::string& host) {
 std::optional<bool> HarlenClientProtocolThread::judge(const SessionResult& result, const Way& way) {
     constexpr int64_t aMinute = 60;
     if (!result.loginTime)
-        return result.isRefused;
+        return result.end.isRefused;
     const int64_t now = clocks::monotonicSeconds(), duration = now - *result.loginTime;
-    if (result.isDone || result.isQuit || duration >= (result.isSilent ? 5 : 1) * aMinute)
+    if (result.end.isDone || result.isQuit || duration >= (result.isSilent ? 5 : 1) * aMinute)
         return true;
     if (result.isSilent && isOwnAddress(way.ownAddress))
         return false;

@@ -1,6 +1,5 @@
 #include "agent/update/upgrade_protocol.h"
 
-#include <map>
 #include <stdexcept>
 
 #include "agent/update/download.h"

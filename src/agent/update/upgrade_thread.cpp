@@ -62,12 +62,10 @@ std::unique_ptr<CTCPSocket> HarlenClientUpgradeThread::connect() const {
     CFennorConnectionFactory& factory = m_logic.processInterface().connectionFactory();
     try {
         const std::string node = m_logic.settings().lastConnectedNode();
-        if (node.empty()) {
-            LOG(HARLEN_CLIENT, INFO) << "Connecting to appliance for upgrade.";
-            return factory.connectApp(m_appChooserName, {}).socket;
-        }
-        LOG(HARLEN_CLIENT, INFO) << "Connecting to " << node << " for upgrade.";
-        return factory.connectApp({node}, m_appChooserName, {}).socket;
+        LOG(HARLEN_CLIENT, INFO) << "Connecting to " << (node.empty() ? "appliance" : node)
+                                 << " for upgrade.";
+        const auto hosts = node.empty() ? getSiteHosts() : CConnectionFactory::Hosts{node};
+        return factory.connectApp(hosts, m_appChooserName, {}).socket;
     } catch (const std::exception& error) {
         LOG(HARLEN_CLIENT, ERROR) << "caught exception trying to create socket to appliance for "
                                      "upgrade ["
