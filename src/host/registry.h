@@ -31,8 +31,8 @@ struct HiveKey;
 // Where a hive is stored.
 struct HiveFiles {
     std::string open = {};
-    std::string restricted =
-        {};  // for keys that only the owner may see; empty: there is no such file
+    // For keys that only the owner may see. Empty: there is no such file.
+    std::string restricted = {};
     bool writable = false;
     std::shared_ptr<HiveKey> mounted = {};  // the hive itself, which isn't read from a file
 };

@@ -1,9 +1,6 @@
 #include "host/removals.h"
 
 #include <fcntl.h>
-#include <linux/openat2.h>
-#include <sys/syscall.h>
-#include <unistd.h>
 
 #include <filesystem>
 #include <functional>
@@ -59,10 +56,14 @@ std::string bootId() {
 // Opens a folder only when none of the path's parts is a link: the path was noted some time ago,
 // and someone may have put a link to another folder there since.
 Descriptor openWithoutLinks(const fs::path& folder) {
-    open_how how{};
-    how.flags = O_PATH | O_DIRECTORY | O_CLOEXEC;
-    how.resolve = RESOLVE_NO_SYMLINKS;
-    return Descriptor(int(syscall(SYS_openat2, AT_FDCWD, folder.c_str(), &how, sizeof how)));
+    Descriptor at(open("/", O_PATH | O_DIRECTORY | O_CLOEXEC));
+    for (const auto& part : folder.relative_path()) {
+        if (!at)
+            break;
+        at = Descriptor(
+            openat(at.get(), part.c_str(), O_PATH | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+    }
+    return at;
 }
 
 // Whether the path needs no further try.

@@ -5,6 +5,7 @@
 #include "log/log.h"
 #include "net/present_network.h"
 #include "runtime/clocks.h"
+#include "runtime/thread.h"
 #include "security/secure_text.h"
 #include "security/username_password_credential.h"
 #include "socket/socket_watch.h"
@@ -147,7 +148,7 @@ std::shared_ptr<ICredential> KnownProxies::beginLogon(const ProxyServer& proxy) 
     // behind it.
     constexpr std::chrono::milliseconds patience = 5s;
     std::unique_lock lock(m_mutex);
-    host::waitFor(m_logonEnded, lock, {{patience}},
+    host::waitFor(m_logonEnded, lock, {{patience, &AThread::current().stopFlag()}},
                   [&] { return !at(proxy).isOnTrial || SocketWatch::over(); });
     Record& record = at(proxy);
     const int64_t pause = record.refusals > 1 ? 1200 : 100;

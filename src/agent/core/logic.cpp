@@ -28,7 +28,6 @@ HarlenClientLogic::HarlenClientLogic(HarlenClientProcessInterface& process,
       m_stats(*this) {
     TRACE(HARLEN_CLIENT, DBG1, "harlen::HarlenClientLogic::HarlenClientLogic");
     settings.db().setValue("AppPath", CEnvironment::GetExePath().path());
-    makeSystemId();
     const std::vector<Appliance> appliances = drawAppliances(settings);
     if (appliances.empty())
         m_trouble.note({}, "HOSTS has no host with a port");
@@ -94,6 +93,8 @@ bool HarlenClientLogic::isUninstallActionAvailable(const HarlenClientSettings& s
 // Housekeeping
 
 void HarlenClientLogic::housekeeping(const HarlenClientSettings& now) {
+    if (!std::exchange(m_hasSystemId, true))
+        makeSystemId();
     if (m_process.skipsUserHousekeeping())
         return;
     guarded([&] {

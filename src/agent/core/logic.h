@@ -99,7 +99,8 @@ private:
     LastContact m_lastContact;
     Trouble m_trouble;
 
-    bool m_isCheckingIn = false;       // on request
+    bool m_isCheckingIn = false;  // on request
+    bool m_hasSystemId = false;
     bool m_isInformingServer = false;  // that the agent is to be removed
 
     std::unique_ptr<ev::Timer> m_heartbeatTimer;
