@@ -21,12 +21,14 @@ void installer_system_setup() {
     TRACE(HARLEN_CLIENT, DBG1, "installer_system_setup");
     upgrade_from_nsis();
     setup_url_associations(true);
+    harlen::renew_callback_buttons();
 }
 
 void installer_user_setup() {
     TRACE(HARLEN_CLIENT, DBG1, "installer_user_setup");
     upgrade_from_nsis();
     setup_url_associations(false);
+    harlen::renew_callback_buttons();
 }
 
 void installer_system_cleanup() {

@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include "agent/button/shortcuts.h"
 #include "app/testing.h"
 
 using testing::HasSubstr;
@@ -39,6 +40,22 @@ TEST_F(Installation, letsLinksStartSessions) {
     EXPECT_EQ(run({"--installer-user-cleanup"}).exitCode, 0);
     EXPECT_FALSE(fs::exists(path(ofUser)));
     unsetenv("XDG_DATA_HOME");
+}
+
+TEST_F(Installation, renewsTheCallbackButton) {
+    m_site.install(path("agent"));
+    CINIFileConfigDB settings(path("data/secure/settings.ini"));
+    settings.setValue("deployment_id", "4711", "callback_button");
+    const harlen::ButtonShortcuts old{"Help", "", {"old"}, {{false, true, {}}, {true, true, {}}}};
+    old.create(*settings.openSection(R"(callback_button\app\4711)"));
+    const std::string menu = "system/usr/share/applications/harlen-Help.desktop";
+    fs::remove(path(menu));
+
+    EXPECT_EQ(run({"--installer-system-setup"}).exitCode, 0);
+    EXPECT_THAT(read("desktop/harlen-Help.desktop"),
+                HasSubstr("\nExec=\"" + path("agent/harlen-client") +
+                          "\" \"--callback-button\" \"4711\"\n"));
+    EXPECT_FALSE(fs::exists(path(menu))) << "somebody has deleted it";
 }
 
 }  // namespace

@@ -175,6 +175,15 @@ void CallbackButtonDeployer::undeployRaw(AConfigDB& settings) {
     }
 }
 
+void renew_callback_buttons() {
+    CINIFileConfigDB settings(ownSettingsFile(), {}, false);
+    const std::string id = settings.getValue("deployment_id", {}, section);
+    const std::string icon = settings.getValue("shortcut_icon_file", {}, section);
+    if (!id.empty())
+        renewButtonShortcuts(*openDeployment(settings, id),
+                             (CEnvironment::GetAppDataDir() / icon).path(), computeArgv(id));
+}
+
 void cleanup_callback_buttons() {
     CINIFileConfigDB settings(ownSettingsFile(), {}, false);
     CallbackButtonDeployer::undeployRaw(settings);

@@ -35,6 +35,9 @@ private:
     NLSContext& m_nls;
 };
 
+// For when another version is installed: desktops may want more of an entry than earlier ones
+// wrote.
+void renew_callback_buttons();
 // For when the agent is removed: no callback button stays behind.
 void cleanup_callback_buttons();
 

@@ -54,4 +54,14 @@ void removeButtonShortcuts(AConfigDB& settings) {
     }
 }
 
+void renewButtonShortcuts(AConfigDB& settings, const std::string& icon,
+                          const std::vector<std::string>& arguments) {
+    const std::string title = settings.getValue(titleKey);
+    for (const std::string& text : settings.getArray(placesKey)) {
+        const host::ShortcutPlace place = shortcutLocationFromText(text);
+        if (host::removeShortcut(title, place) == host::Error::None)
+            host::createShortcut(title, icon, arguments, place);
+    }
+}
+
 }  // namespace harlen

@@ -22,5 +22,8 @@ struct ButtonShortcuts {
 };
 
 void removeButtonShortcuts(AConfigDB& settings);
+// As this version makes them, but none that somebody has deleted.
+void renewButtonShortcuts(AConfigDB& settings, const std::string& icon,
+                          const std::vector<std::string>& arguments);
 
 }  // namespace harlen
