@@ -117,8 +117,7 @@ uint32_t lastLogonOf(uid_t uid) {
 // slate.
 std::string failuresFolder() {
     std::string folder = "/var/run/faillock";
-    const auto settings = readFile(systemPath("/etc/security/faillock.conf"));
-    for (const std::string& line : splitAny(settings ? *settings : "", "\n")) {
+    for (const std::string& line : linesOf(systemPath("/etc/security/faillock.conf"))) {
         const size_t equals = line.find('=');
         if (equals != line.npos && trim(line.substr(0, equals)) == "dir")
             folder = trim(line.substr(equals + 1));

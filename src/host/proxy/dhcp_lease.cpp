@@ -37,8 +37,7 @@ std::vector<std::string> filesIn(std::string_view folder) {
 // dhclient knows the option by the name that its settings give it.
 std::set<std::string> namesOfOption() {
     std::set<std::string> names = {"unknown-252"};
-    const auto settings = readFile(systemPath("/etc/dhcp/dhclient.conf"));
-    for (const std::string& line : splitAny(settings ? *settings : "", "\n")) {
+    for (const std::string& line : linesOf(systemPath("/etc/dhcp/dhclient.conf"))) {
         std::istringstream words(line);
         std::string option, name, code, number;
         if (words >> option >> name >> code >> number && option == "option" && code == "code" &&
@@ -63,8 +62,7 @@ void addDhclientLeases(const std::string& file, std::vector<Lease>& leases) {
     const std::set<std::string> names = namesOfOption();
     std::map<std::string, Lease> current;
     std::string interface;
-    const auto text = readFile(file);
-    for (const std::string& line : splitAny(text ? *text : "", "\n")) {
+    for (const std::string& line : linesOf(file)) {
         std::istringstream words(line);
         std::string key, value;
         words >> key >> value;

@@ -1,6 +1,5 @@
 #include "host/proxy/proxy_settings.h"
 
-#include <cstdlib>
 #include <sstream>
 
 #include "host/files.h"
@@ -15,11 +14,6 @@ namespace host {
 namespace {
 
 const char* const settingsKey = R"(Software\Microsoft\Windows\CurrentVersion\Internet Settings)";
-
-std::string variable(const std::string& name) {
-    const char* value = getenv(name.c_str());
-    return value ? value : "";
-}
 
 // "%40" is "@". A "%" that begins nothing of the kind stands for itself.
 std::string decoded(std::string_view text) {
@@ -37,7 +31,7 @@ std::string decoded(std::string_view text) {
 // What a variable says: "http://user:password@proxy:80/", or less. People also write an "@" that
 // belongs to the password as it is.
 ProxyUser proxyIn(const std::string& name) {
-    std::string url = variable(name);
+    std::string url = fromEnvironment(name.c_str());
     if (url.ends_with('/'))
         url.pop_back();
     const size_t scheme = url.find("://"), user = scheme == url.npos ? 0 : scheme + 3;
@@ -79,7 +73,7 @@ Result<ProxySettings> machineProxySettings() {
         if (!proxy.empty())
             settings.proxy += (settings.proxy.empty() ? "" : ";") + scheme + "=" + proxy;
     }
-    settings.bypass = bypassOf(variable("no_proxy"), ", ");
+    settings.bypass = bypassOf(fromEnvironment("no_proxy"), ", ");
     return settings;
 }
 
@@ -101,8 +95,7 @@ std::vector<ProxyUser> machineProxyUsers() {
 std::vector<std::string> pacCandidates() {
     std::vector<std::string> urls = leasedPacUrls();
     const auto leased = urls.size();
-    const auto resolver = readFile(systemPath("/etc/resolv.conf"));
-    for (const std::string& line : splitAny(resolver ? *resolver : "", "\n")) {
+    for (const std::string& line : linesOf(systemPath("/etc/resolv.conf"))) {
         std::istringstream words(line);
         std::string word;
         words >> word;
