@@ -1,6 +1,7 @@
 #include "agent/button/shortcuts.h"
 
 #include <stdexcept>
+#include <utility>
 
 #include "log/log.h"
 #include "text/escaped_text.h"
@@ -22,6 +23,16 @@ host::ShortcutPlace shortcutLocationFromText(const std::string& text) {
     return {place["kind"] == "desktop", place["all"] == "1", place["folder"]};
 }
 
+// Whether it was made.
+bool make(const ButtonShortcuts& button, const std::string& location) {
+    if (host::createShortcut(button.title, button.icon, button.arguments,
+                             shortcutLocationFromText(location)) == host::Error::None)
+        return true;
+    LOG(HARLEN_CLIENT, ERROR) << "an error occurred while creating a shortcut (" << button.title
+                              << ") -- (" << location << ").. continuing";
+    return false;
+}
+
 }  // namespace
 
 void ButtonShortcuts::create(AConfigDB& settings) const {
@@ -30,12 +41,8 @@ void ButtonShortcuts::create(AConfigDB& settings) const {
         throw std::runtime_error("can't remember the shortcuts");
     std::vector<std::string> made;
     for (const host::ShortcutPlace& place : places) {
-        const std::string text = shortcutLocationToText(place);
-        if (host::createShortcut(title, icon, arguments, place) == host::Error::None)
-            made.push_back(text);
-        else
-            LOG(HARLEN_CLIENT, ERROR) << "an error occurred while creating a shortcut (" << title
-                                      << ") -- (" << text << ").. continuing";
+        if (std::string text = shortcutLocationToText(place); make(*this, text))
+            made.push_back(std::move(text));
     }
     settings.setArray(placesKey, made);
 }
@@ -56,11 +63,10 @@ void removeButtonShortcuts(AConfigDB& settings) {
 
 void renewButtonShortcuts(AConfigDB& settings, const std::string& icon,
                           const std::vector<std::string>& arguments) {
-    const std::string title = settings.getValue(titleKey);
+    const ButtonShortcuts button{settings.getValue(titleKey), icon, arguments, {}};
     for (const std::string& text : settings.getArray(placesKey)) {
-        const host::ShortcutPlace place = shortcutLocationFromText(text);
-        if (host::removeShortcut(title, place) == host::Error::None)
-            host::createShortcut(title, icon, arguments, place);
+        if (host::removeShortcut(button.title, shortcutLocationFromText(text)) == host::Error::None)
+            make(button, text);
     }
 }
 
