@@ -34,7 +34,7 @@ protected:
         m_site.set("ACCEPT_CODE_SIGNING_CERT_SUBJECTS", "/O=Org;");
         m_site.install(path("agent"));
 
-        m_supervisor = *host::start({std::string(getenv("VORLA_PROGRAMS")) + "/harlen-services"});
+        m_supervisor = *host::start({host::builtFile("harlen-services")});
         while (host::queryService("agent").code() == host::Error::NoSupervisor)
             std::this_thread::sleep_for(10ms);
         m_service.Install("Agent", "", path("agent/harlen-client"), {"--service", "agent"}, 0s);

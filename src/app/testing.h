@@ -20,13 +20,13 @@
 class Installation : public testing::Test {
 protected:
     // The program is installed as the agent's.
-    explicit Installation(const std::string& program = built("harlen-client"),
+    explicit Installation(const std::string& program = host::builtFile("harlen-client"),
                           const std::string& folder = "agent")
         : m_folder(folder) {
         std::filesystem::create_directories(path(folder));
         install(program, "harlen-client");
-        install(built("harlen-installer"), "harlen-installer");
-        install(built("harlen-ui.so"), "harlen-ui.so");
+        install(host::builtFile("harlen-installer"), "harlen-installer");
+        install(host::builtFile("harlen-ui.so"), "harlen-ui.so");
         m_settings.setValue("appdata", path("data"));
         m_settings.setValue("msi_product_code", "{A-B}");
         write("products.json", R"({"{A-B}": {"remove": [")" + path("remove") + R"("]}})");
@@ -67,9 +67,6 @@ protected:
     CINIFileConfigDB m_settings{path(m_folder + "/settings.ini")};  // the installation's
 
 private:
-    static std::string built(const std::string& program) {
-        return std::string(getenv("VORLA_PROGRAMS")) + "/" + program;
-    }
     void install(const std::string& program, const std::string& name) const {
         std::error_code error;
         std::filesystem::create_hard_link(program, path(m_folder + "/" + name), error);

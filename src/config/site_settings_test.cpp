@@ -20,8 +20,7 @@ protected:
     SiteFile() { vorlaSign({"keys", m_machine.path() + "keys"}); }
 
     static bool vorlaSign(std::vector<std::string> arguments) {
-        arguments.insert(arguments.begin(),
-                         getenv("VORLA_SOURCE") + std::string("/tools/vorla-sign"));
+        arguments.insert(arguments.begin(), host::sourceFile("tools/vorla-sign"));
         const auto done = host::run(arguments);
         return done && done->exitCode == 0;
     }

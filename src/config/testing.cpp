@@ -1,12 +1,12 @@
 #include "config/testing.h"
 
-#include <cstdlib>
 #include <stdexcept>
 
 #include "config/settings_file.h"
 #include "config/site_settings.h"
 #include "crypto/asymmetric.h"
 #include "host/files.h"
+#include "host/testing.h"
 #include "platform/base64.h"
 #include "text/escaped_text.h"
 
@@ -14,7 +14,7 @@ namespace {
 
 // The one that belongs to siteSettingsKey().
 security::SecureBuffer signingKey() {
-    const std::string file = getenv("VORLA_PROGRAMS") + std::string("/../keys/site.key");
+    const std::string file = host::builtFile("../keys/site.key");
     const auto pem = SettingsFile(file).read();
     if (!pem)
         throw std::runtime_error("can't sign site settings: there is no " + file);

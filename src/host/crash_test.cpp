@@ -111,8 +111,8 @@ TEST_F(Crash, leavesADumpAndTellsTheUploader) {
 
 TEST_F(Crash, tellsWhereTheProgramWas) {
     statusAfter(true, writeNowhere);
-    const auto named = host::run({std::string(getenv("VORLA_SOURCE")) + "/tools/name-functions",
-                                  path("dump"), getenv("VORLA_PROGRAMS")});
+    const auto named =
+        host::run({host::sourceFile("tools/name-functions"), path("dump"), host::builtFile("")});
     ASSERT_TRUE(named);
     EXPECT_NE(named->text.find("::writeNowhere() +0x"), std::string::npos) << named->text;
 }

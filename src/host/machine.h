@@ -5,7 +5,9 @@
 #include <string>
 #include <string_view>
 
-// Facts about this machine. Each can be set in the host root's machine.json.
+// Facts about this machine. The host root's machine.json can set osType, computerName, dnsName,
+// workgroup, domainController, virtualGuest and uptime. Most others stand in files of the system,
+// and so can lie below the root's `system/`.
 namespace host {
 
 // The number that the appliance knows the system by: 0x14180101, a Windows 10 workstation.

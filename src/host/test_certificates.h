@@ -3,7 +3,6 @@
 #include <openssl/sha.h>
 #include <unistd.h>
 
-#include <cstdlib>
 #include <filesystem>
 #include <fstream>
 #include <stdexcept>
@@ -87,8 +86,7 @@ public:
 
     // As the publisher's own tool does it.
     void signInstaller(const std::string& file, const std::string& publisher) const {
-        run({std::string(getenv("VORLA_SOURCE")) + "/tools/vorla-sign", "installer", key(publisher),
-             pem(publisher), file});
+        run({sourceFile("tools/vorla-sign"), "installer", key(publisher), pem(publisher), file});
     }
 
     std::string pem(const std::string& name) const { return m_folder + name + ".pem"; }

@@ -13,6 +13,7 @@
 
 #include "host/files.h"
 #include "host/process.h"
+#include "host/root.h"
 
 namespace host {
 
@@ -25,11 +26,29 @@ void write(const std::string& path, std::string_view content) {
         throw std::runtime_error("can't write " + path + ": " + errorText(error));
 }
 
+std::string folderIn(const char* name) {
+    const std::string folder = fromEnvironment(name);
+    if (folder.empty())
+        throw std::runtime_error(
+            std::string(name) +
+            " isn't set. ctest does that; by hand set VORLA_PROGRAMS=$PWD/build/dev/bin and "
+            "VORLA_SOURCE=$PWD in the folder of the sources");
+    return folder + "/";
+}
+
 }  // namespace
 
 std::string contentOf(const std::string& file) {
     const auto content = readFile(file);
     return content ? *content : std::string();
+}
+
+std::string builtFile(const std::string& name) {
+    return folderIn("VORLA_PROGRAMS") + name;
+}
+
+std::string sourceFile(const std::string& name) {
+    return folderIn("VORLA_SOURCE") + name;
 }
 
 FileSizeLimit::FileSizeLimit(rlim_t size) {

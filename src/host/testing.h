@@ -25,6 +25,10 @@ std::string failureOf(const Call& call) {
 
 std::string contentOf(const std::string& file);  // empty when there is none
 
+// What a test needs of this build, as "harlen-services", and of the sources, as "tools/vorla-sign".
+std::string builtFile(const std::string& name);
+std::string sourceFile(const std::string& name);
+
 // A full disk, as far as this process can tell: no file of its takes more than so many bytes.
 class FileSizeLimit {
 public:

@@ -12,6 +12,7 @@
 #include "config/testing.h"
 #include "host/registry.h"
 #include "host/test_logons.h"
+#include "host/testing.h"
 #include "host/user.h"
 #include "peers/server.h"
 #include "platform/base64.h"
@@ -33,8 +34,8 @@ const std::string protocol = "tolvane support desk harlen client full thin";
 class Appliance {
 public:
     explicit Appliance(const host::TestHost& machine) : m_events(machine.path() + "events") {
-        const std::string command = "exec python3 " + std::string(getenv("VORLA_SOURCE")) +
-                                    "/tests/appliance --json --names localhost appliance.invalid " +
+        const std::string command = "exec python3 " + host::sourceFile("tests/appliance") +
+                                    " --json --names localhost appliance.invalid " +
                                     "--certificates " + machine.path() + " >" + m_events;
         m_commands = popen(command.c_str(), "we");
         m_port = waitFor("listening").at("port");

@@ -8,6 +8,7 @@
 #include <thread>
 
 #include "host/process.h"
+#include "host/testing.h"
 #include "log/config.h"
 #include "nls/testing.h"
 #include "nls/text.h"
@@ -212,8 +213,8 @@ TEST_F(Translator, tellsTheTimesOfAnotherZone) {
 
 TEST_F(Translator, unpacksInAnotherProcess) {
     const string path = m_folder.write(pack({{"%s has %d files", "%2$d Dateien von %1$s"}}));
-    const auto output = host::run({std::getenv("VORLA_PROGRAMS") + string("/unpacking"), path,
-                                   EX_TR("%s has %d files", "Bob", 3)});
+    const auto output =
+        host::run({host::builtFile("unpacking"), path, EX_TR("%s has %d files", "Bob", 3)});
     EXPECT_EQ(output->text, "3 Dateien von Bob");
 }
 

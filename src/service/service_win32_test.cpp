@@ -73,7 +73,7 @@ class ServiceWin32 : public testing::Test {
 protected:
     ServiceWin32() {
         m_machine.set({{"sessions", nlohmann::json::array()}});
-        m_supervisor = *host::start({std::string(getenv("VORLA_PROGRAMS")) + "/harlen-services"});
+        m_supervisor = *host::start({host::builtFile("harlen-services")});
         while (host::queryService("agent").code() == Error::NoSupervisor)
             std::this_thread::sleep_for(10ms);
     }

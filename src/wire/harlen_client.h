@@ -36,7 +36,10 @@ public:
     ~HarlenClient() override;
 
     // What the agent is to report needs a key in agent/archive/archivers.cpp, too, without which it
-    // is never sent, and its reading in agent/endpoint/stats.cpp.
+    // is never sent, and its reading in agent/endpoint/stats.cpp. The appliance of the tests knows
+    // it by tests/appliance/records.py.
+    //
+    // The ids 13, 101 and 102 are gone: programs of other versions know them.
     //
     // clang-format off
     //             name                           id  ordinal

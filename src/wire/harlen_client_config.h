@@ -19,6 +19,8 @@ public:
     HarlenClientConfig& operator=(const HarlenClientConfig&);
     ~HarlenClientConfig() override;
 
+    // The ids 12 and 15 are gone.
+    //
     // clang-format off
     //             name                          id  ordinal
     DATO_ATTRIBUTE(statsUpdateAttributes,         1,  0, dato::mo::AttributeSet<HarlenClient>);

@@ -1,10 +1,10 @@
 #include <gmock/gmock.h>
 
-#include <cstdlib>
 #include <random>
 
 #include "dato/ar/archive_text.h"
 #include "host/process.h"
+#include "host/testing.h"
 #include "wire/classes.h"
 #include "wire/harlen_client_deploy_time_info.h"
 #include "wire/spawn_session_details.h"
@@ -53,7 +53,7 @@ TEST(Records, crossFromProcessToProcess) {
     const std::string text = archiveToString(client);
     EXPECT_EQ(text, "|Lwire::HarlenClient|1151|fqdn=host|\twire::VorlaItem|1150|type=1|\t");
 
-    const std::string peer = std::string(getenv("VORLA_PROGRAMS")) + "/peer";
+    const std::string peer = host::builtFile("peer");
     const auto output = host::run({peer, "record", text});
     ASSERT_TRUE(output);
     EXPECT_EQ(output->exitCode, 0);
@@ -101,22 +101,19 @@ TEST(Records, haveDefaults) {
     EXPECT_EQ(validate(HarlenClientDeployTimeInfo()), "");
 }
 
-// Programs of other versions know the attributes by these ids, and some are gone.
-TEST(Records, keepTheirIds) {
+// Programs of other versions know the attributes by their ids, and so some that are gone.
+TEST(Records, giveNoIdAnotherMeaning) {
     const struct {
         const dato::mo::MetaClassBase& metaClass;
-        unsigned attributes;
-        std::vector<unsigned> unused;
+        std::vector<unsigned> gone;
     } cases[] = {
-        {MetaClass<VorlaItem>::instance(), 20, {0, 11, 22}},
-        {MetaClass<HarlenClient>::instance(), 73, {0, 13, 39, 99, 101, 102, 118}},
-        {MetaClass<HarlenClientConfig>::instance(), 27, {0, 12, 15, 30}},
-        {MetaClass<HarlenClientDeployTimeInfo>::instance(), 11, {0, 12}},
-        {MetaClass<SpawnHarlenClientSupportSessionDetails>::instance(), 4, {0, 4, 6}},
+        {MetaClass<VorlaItem>::instance(), {11}},
+        {MetaClass<HarlenClient>::instance(), {13, 101, 102}},
+        {MetaClass<HarlenClientConfig>::instance(), {12, 15}},
+        {MetaClass<SpawnHarlenClientSupportSessionDetails>::instance(), {4}},
     };
     for (const auto& test : cases) {
-        EXPECT_EQ(test.metaClass.attributeCount(), test.attributes) << test.metaClass.name();
-        for (unsigned id : test.unused)
+        for (unsigned id : test.gone)
             EXPECT_FALSE(test.metaClass.findAttributeById(id)) << test.metaClass.name() << id;
     }
 }

@@ -2,9 +2,8 @@
 
 #include <gtest/gtest.h>
 
-#include <cstdlib>
-
 #include "host/process.h"
+#include "host/testing.h"
 #include "text/strings.h"
 #include "wire/disguised_fields.h"
 
@@ -22,7 +21,7 @@ SupportSessionStartInfo example() {
 }
 
 TEST(SupportSessionStartInfo, reachesAnotherProgramWhateverBecomesOfItsLetters) {
-    const std::string peer = std::string(getenv("VORLA_PROGRAMS")) + "/peer";
+    const std::string peer = host::builtFile("peer");
     for (const std::string& text :
          {example().encode(), toLower(example().encode()), toUpper(example().encode())}) {
         const auto output = host::run({peer, "start-info", text});

@@ -12,6 +12,8 @@ namespace wire {
 class SpawnHarlenClientSupportSessionDetails
     : public dato::mo::Record<SpawnHarlenClientSupportSessionDetails, 1127> {
 public:
+    // The id 4 is gone.
+    //
     // clang-format off
     //             name                     id  ordinal
     DATO_ATTRIBUTE(harlenInstallId,          1,  0, HarlenInstallId);

@@ -22,6 +22,8 @@ public:
     VorlaItem& operator=(const VorlaItem&);
     ~VorlaItem() override;
 
+    // The id 11 is gone.
+    //
     // clang-format off
     //             name                             id  ordinal
     DATO_ATTRIBUTE(id,                               1,  0, std::string);

@@ -10,6 +10,7 @@
 #include "host/process.h"
 #include "host/socket_wait.h"
 #include "host/test_certificates.h"
+#include "host/testing.h"
 
 namespace peers {
 
@@ -46,8 +47,8 @@ pid_t start(std::vector<std::string> command, host::Descriptor& line) {
 }  // namespace
 
 Appliance::Appliance(const host::TestHost& machine, TestSite& site)
-    : m_process(start({"python3", std::string(getenv("VORLA_SOURCE")) + "/tests/appliance",
-                       "--json", "--certificates", machine.path() + "appliance"},
+    : m_process(start({"python3", host::sourceFile("tests/appliance"), "--json", "--certificates",
+                       machine.path() + "appliance"},
                       m_line)) {
     const Event listening = wait("listening");
     m_port = listening["port"];

@@ -57,10 +57,6 @@ int serve() {
 
 // --- And as its test
 
-std::string supervisorProgram() {
-    return std::string(getenv("VORLA_PROGRAMS")) + "/harlen-services";
-}
-
 class Service : public testing::Test {
 protected:
     Service() { m_machine.set({{"sessions", nlohmann::json::array()}}); }
@@ -70,8 +66,8 @@ protected:
     }
 
     void startSupervisor() {
-        m_supervisor = *host::start(
-            {"sh", "-c", "exec \"$0\" 2>>\"$1\"", supervisorProgram(), m_machine.path() + "log"});
+        m_supervisor = *host::start({"sh", "-c", "exec \"$0\" 2>>\"$1\"",
+                                     host::builtFile("harlen-services"), m_machine.path() + "log"});
         ASSERT_TRUE(eventually([] { return host::queryService("").code() == Error::BadName; }));
     }
     int endSupervisor(int signal) {
@@ -248,12 +244,13 @@ TEST_F(Service, failures) {
     EXPECT_EQ(host::startService("agent"), Error::NotFound);
     host::changeService("agent", [](auto& settings) { settings.command = {"/bin/true"}; });
     EXPECT_EQ(host::startService("agent"), Error::ServiceSilent);
-    EXPECT_EQ(*host::waitFor(*host::start({supervisorProgram()}), {}), 1) << "one is enough";
+    EXPECT_EQ(*host::waitFor(*host::start({host::builtFile("harlen-services")}), {}), 1)
+        << "one is enough";
 }
 
 TEST_F(Service, isControlledFromAShell) {
     const auto say = [](std::vector<std::string> words) {
-        words.insert(words.begin(), supervisorProgram());
+        words.insert(words.begin(), host::builtFile("harlen-services"));
         const auto output = host::run(words);
         return std::to_string(output->exitCode) + " " + output->text;
     };
