@@ -43,7 +43,8 @@ void checkPeer(ipc::MessageStream* stream) {
     const ipc::PeerIdentity peer = stream->peerIdentity();
     if (!equalsIgnoreCase(peer.bin.getDirectory(), CEnvironment::GetExePath().getDirectory()))
         throw std::runtime_error("invalid binary path of peer");
-    host::rememberUser(peer.uid);  // his home gets what has to go with the agent
+    if (peer.uid == peer.accountableUser)  // some can have thousands of ids
+        host::rememberUser(peer.uid);      // his home gets what has to go with the agent
 }
 
 }  // namespace

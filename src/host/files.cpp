@@ -135,14 +135,16 @@ std::FILE* openStream(const std::string& path, const char* mode) {
 }
 
 Result<std::string> readFile(const std::string& path, int flags, size_t largest) {
-    const Descriptor file(open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK | flags));
-    if (!file && errno == ELOOP && flags & O_NOFOLLOW)
-        return Failure{Error::BadParameter};
+    // Some devices do things as soon as they are opened.
+    const Descriptor found(open(path.c_str(), O_PATH | O_CLOEXEC | flags));
     struct stat status;
-    if (!file || fstat(file.get(), &status) != 0)
+    if (!found || fstat(found.get(), &status) != 0)
         return Failure{fromErrno(errno)};
     if (!S_ISREG(status.st_mode))
         return Failure{Error::BadParameter};
+    const Descriptor file(open(pathOf(found).c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
+    if (!file)
+        return Failure{fromErrno(errno)};
 
     std::string text;
     char buffer[16384];

@@ -1,6 +1,8 @@
 #include "host/files.h"
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sys/inotify.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
 #include <sys/xattr.h>
@@ -125,6 +127,22 @@ TEST_F(Files, ChangeBehindLinksOfTheirOwner) {
     struct stat status;
     ASSERT_EQ(lstat(link.c_str(), &status), 0);
     EXPECT_EQ(status.st_mode, S_IFREG | 0600u);
+}
+
+// To open a device can be enough to start it.
+TEST_F(Files, AreOnlyOpenedWhenTheyAreFiles) {
+    ASSERT_EQ(replaceFile(m_path, "x"), 0u);
+    const std::string device = m_machine.path() + "device";
+    ASSERT_EQ(mkfifo(device.c_str(), 0600), 0);
+    const Descriptor news(inotify_init1(IN_NONBLOCK | IN_CLOEXEC));
+    inotify_add_watch(news.get(), device.c_str(), IN_OPEN);
+    EXPECT_EQ(readFile(device).code(), Error::BadParameter);
+    inotify_event event;
+    EXPECT_LT(read(news.get(), &event, sizeof event), 0);
+
+    fs::create_symlink(m_path, device + "-link");
+    EXPECT_EQ(*readFile(device + "-link"), "x");
+    EXPECT_EQ(readFile(device + "-link", O_NOFOLLOW).code(), Error::BadParameter);
 }
 
 TEST_F(Files, GiveNobodyMoreRights) {

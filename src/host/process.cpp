@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <grp.h>
+#include <link.h>
 #include <poll.h>
 #include <sys/prctl.h>
 #include <sys/resource.h>
@@ -14,6 +15,7 @@
 #include <atomic>
 #include <csignal>
 #include <cstdlib>
+#include <cstring>
 #include <filesystem>
 #include <map>
 #include <mutex>
@@ -334,6 +336,25 @@ std::vector<pid_t> numbersIn(const std::string& folder) {
     return numbers;
 }
 
+std::optional<uid_t> ownerOf(pid_t process) {
+    struct stat status;
+    return stat(folderOf(process).c_str(), &status) == 0 ? std::optional(status.st_uid)
+                                                         : std::nullopt;
+}
+
+// Who started its program, whatever rights that has taken or dropped since. In a user's own
+// namespace he is 0.
+std::optional<uid_t> starterOf(pid_t process) {
+    const auto vector = readFile(folderOf(process) + "/auxv");
+    ElfW(auxv_t) entry;
+    for (size_t at = 0; vector && at + sizeof entry <= vector->size(); at += sizeof entry) {
+        memcpy(&entry, vector->data() + at, sizeof entry);
+        if (entry.a_type == AT_UID)
+            return entry.a_un.a_val;
+    }
+    return {};
+}
+
 // 0 when the process has gone.
 pid_t parentOf(pid_t process) {
     constexpr std::string_view name = "PPid:";
@@ -464,10 +485,7 @@ std::vector<pid_t> threadsOf(pid_t process) {
 
 std::vector<pid_t> processesOf(uid_t user) {
     std::vector<pid_t> his = processes();
-    std::erase_if(his, [=](pid_t process) {
-        struct stat status;
-        return stat(folderOf(process).c_str(), &status) != 0 || status.st_uid != user;
-    });
+    std::erase_if(his, [=](pid_t process) { return ownerOf(process) != user; });
     return his;
 }
 
@@ -480,6 +498,14 @@ Result<std::string> programOf(pid_t process) {
     if (path.ends_with(replaced))
         path.resize(path.size() - replaced.size());
     return path;
+}
+
+bool isStartedByRoot(pid_t process) {
+    std::error_code hasEnded;
+    // The owner last: who has become 0 in a namespace of his own is never root again.
+    return starterOf(process) == 0 &&
+           fs::equivalent(folderOf(process) + "/ns/pid", "/proc/self/ns/pid", hasEnded) &&
+           ownerOf(process) == 0;
 }
 
 }  // namespace host

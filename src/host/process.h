@@ -84,4 +84,9 @@ std::vector<pid_t> threadsOf(pid_t process);
 // Only root sees that of another user's process.
 Result<std::string> programOf(pid_t process);
 
+// For root: whether root himself has started the program of a process, so that its variables are
+// his. Those of a set-user-id program, which is root's, too, are its caller's, and those in a
+// container belong to whoever rules there.
+bool isStartedByRoot(pid_t process);
+
 }  // namespace host

@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <cstdlib>
 #include <fstream>
+#include <functional>
 #include <iterator>
 #include <memory>
 #include <nlohmann/json.hpp>
@@ -150,11 +151,11 @@ bool hint(uint32_t session, bool SessionFact::* pretended, const char* name) {
         *all, [&](const SessionFact& other) { return other.id == session && other.*pretended; });
 }
 
-// What programs know of their desktops, one after the other. Those that know nothing are left out.
+// What programs know of their desktops. Those that know nothing are left out.
 //
 // Such a program can keep whoever reads its variables waiting for ever, or have gigabytes of them.
 // So they are read by a program that can be killed, and only the short ones.
-std::vector<Variables> desktopsOf(const std::vector<pid_t>& known) {
+std::map<pid_t, Variables> variablesOf(const std::vector<pid_t>& known) {
     std::vector<std::string> question = splitAny(
         "timeout -s KILL 2 prlimit --as=100000000 env LC_ALL=C "
         "grep -zZaHsE -m11 --line-buffered",
@@ -164,19 +165,30 @@ std::vector<Variables> desktopsOf(const std::vector<pid_t>& known) {
         "XDG_SESSION_ID|XDG_CURRENT_DESKTOP|XDG_CONFIG_DIRS|KDE_FULL_SESSION|KDE_SESSION_VERSION|"
         "SESSION_MANAGER)"
         "=.{0,250}$");
+    const std::string folder = "/proc/";
     for (const pid_t process : known)
-        question.push_back("/proc/" + std::to_string(process) + "/environ");
+        question.push_back(folder + std::to_string(process) + "/environ");
     const auto answer = run(question);
 
-    std::vector<Variables> programs;
+    std::map<pid_t, Variables> programs;
     std::istringstream found(answer ? answer->text : "");
-    std::string last;
     for (std::string file, line; std::getline(found, file, '\0') && getline(found, line, '\0');) {
-        if (std::exchange(last, file) != file)
-            programs.emplace_back();
         const size_t equals = line.find('=');
-        programs.back()[line.substr(0, equals)] = line.substr(equals + 1);
+        programs[stringToInt(file.substr(folder.size()))][line.substr(0, equals)] =
+            line.substr(equals + 1);
     }
+    return programs;
+}
+
+// The same for a user's programs. Root believes only those that he has started himself.
+std::map<pid_t, Variables> desktopsOf(uid_t user) {
+    std::vector<pid_t> his = processesOf(user);
+    if (user != 0)
+        return variablesOf(his);
+    std::erase_if(his, std::not_fn(isStartedByRoot));
+    auto programs = variablesOf(his);
+    // While they were read, one may have ended and left its number to somebody else's.
+    std::erase_if(programs, [](const auto& program) { return !isStartedByRoot(program.first); });
     return programs;
 }
 
@@ -189,17 +201,28 @@ std::string displayIn(const Variables& known) {
     return found == known.end() ? "" : withoutScreen(found->second);
 }
 
+// Who serves a display. Nobody when one of them is neither the user's nor root's: an X server can
+// make the programs that it shows run others.
+std::vector<ucred> serversFor(uid_t user, const std::string& display) {
+    const auto servers = serversOf(display);
+    const auto isForeign = [=](const ucred& server) { return server.uid && server.uid != user; };
+    return servers && std::ranges::none_of(*servers, isForeign) ? *servers : std::vector<ucred>();
+}
+
 // What the session's programs with a display know of it, the first before the others: that is the
 // one which starts the desktop, and what it finds out itself only its children show. A desktop may
 // run outside of the session proper and then names none, so such programs are second choice.
 //
 // On a started desktop these are what has started it, and may know another bus than its programs,
 // which name its session manager.
-Variables desktopOf(const Session& session, std::vector<Variables> programs) {
+Variables desktopOf(const Session& session, std::map<pid_t, Variables> programs) {
     const bool isStarted = !session.display.empty();
+    const bool isRoots = session.user && session.user->uid == 0;
     Variables own, others;
-    for (Variables& program : programs) {
+    for (Variables& program : programs | std::views::values) {
         if (!program.contains("DISPLAY") && !program.contains("WAYLAND_DISPLAY"))
+            continue;
+        if (isRoots && program.contains("DISPLAY") && serversFor(0, displayIn(program)).empty())
             continue;
         const auto named = program.extract("XDG_SESSION_ID");
         if (isStarted ? displayIn(program) != session.display
@@ -224,9 +247,9 @@ bool isXDesktop(const Variables& known) {
 }
 
 std::vector<Session> startedDesktopsOf(uid_t user, const std::vector<Session>& sessions) {
-    const std::vector<Variables> programs = desktopsOf(processesOf(user));
+    const std::map<pid_t, Variables> programs = desktopsOf(user);
     std::map<std::string, Variables> displays;
-    for (Variables program : programs)
+    for (Variables program : programs | std::views::values)
         displays[displayIn(program)].merge(program);
     for (const Session& session : sessions) {
         if (session.user && session.user->uid == user)
@@ -235,9 +258,10 @@ std::vector<Session> startedDesktopsOf(uid_t user, const std::vector<Session>& s
     std::vector<Session> started;
     for (const auto& [display, known] : displays | std::views::take(10)) {  // of maybe thousands
         // Only now, as asking GNOME for its X display starts that.
-        const auto servers = isXDesktop(known) ? serversOf(display) : Failure{};
-        auto login = servers ? loginNamed(ask(sd_pid_get_session, servers->front().pid).c_str())
-                             : std::nullopt;
+        const auto servers = isXDesktop(known) ? serversFor(user, display) : std::vector<ucred>();
+        auto login = servers.empty()
+                         ? std::nullopt
+                         : loginNamed(ask(sd_pid_get_session, servers.front().pid).c_str());
         if (login && login->user && login->user->uid == user) {
             login->display = display;
             started.push_back(*std::move(login));
@@ -340,7 +364,7 @@ std::map<std::string, std::string> environmentOf(const Session& session) {
                 variables = other.environment;
         }
     } else if (const auto& user = session.user ? session.user : session.greeter) {
-        variables = desktopOf(session, desktopsOf(processesOf(user->uid)));
+        variables = desktopOf(session, desktopsOf(user->uid));
         variables.erase("SESSION_MANAGER");  // what we start is no part of what the user has open
     }
     if (session.user) {
@@ -357,8 +381,7 @@ std::map<std::string, std::string> environmentOf(const Session& session) {
 }
 
 std::map<std::string, std::string> desktopVariablesOf(pid_t program) {
-    auto found = desktopsOf({program});
-    return found.empty() ? Variables() : std::move(found.front());
+    return variablesOf({program})[program];
 }
 
 }  // namespace host

@@ -9,11 +9,13 @@
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
+#include <optional>
 #include <tuple>
 
 #include "host/process.h"
 #include "host/test_display.h"
 #include "host/testing.h"
+#include "text/strings.h"
 
 using host::Error;
 
@@ -117,9 +119,10 @@ TEST(Session, machineFactsReplaceTheRealOnes) {
 // One that does nothing but know its desktop.
 class Program {
 public:
-    Program(const std::string& session, const std::string& display, const std::string& more)
-        : m_process(*host::start(
-              {"env", "-i", session, "DISPLAY=" + display, more, "/bin/sleep", "1000"})) {
+    Program(const std::string& session, const std::string& display, const std::string& more,
+            uid_t user = geteuid())
+        : m_process(*host::start({"setpriv", "--reuid=" + std::to_string(user), "env", "-i",
+                                  session, "DISPLAY=" + display, more, "/bin/sleep", "1000"})) {
         while (!host::programOf(m_process)->ends_with("/sleep"))
             usleep(1000);
     }
@@ -137,7 +140,8 @@ TEST(Session, usersStartDesktopsInOtherLogins) {
     const LoginManager logins(machine);
     if (!logins.isThere())
         GTEST_SKIP() << "needs the right to mount";
-    const host::TestDisplay display;
+    std::optional<host::TestDisplay> display;
+    display.emplace();
     const std::string name = host::TestDisplay::name();
     logins.enter("9");
     logins.write("users/0", "NAME=root\nSTATE=closing\n");
@@ -156,19 +160,68 @@ TEST(Session, usersStartDesktopsInOtherLogins) {
 
     logins.write("sessions/9", "UID=0\nSTATE=active\nTYPE=x11\nCLASS=user\nREMOTE=0\n");
     EXPECT_TRUE(host::startedDesktops().empty()) << "the session's own";
+    EXPECT_EQ(host::environmentOf(host::sessions()->back())["DISPLAY"], name);
+
+    // Somebody whom root has become in his login has a display there, too.
+    display.emplace(2);
+    EXPECT_FALSE(host::environmentOf(host::sessions()->back()).contains("DISPLAY"));
+    logins.write("sessions/9", "UID=0\nSTATE=active\nTYPE=tty\nCLASS=user\nREMOTE=1\n");
+    EXPECT_TRUE(host::startedDesktops().empty());
 }
 
 TEST(Session, environmentComesFromItsProgramsWithADisplay) {
     host::TestHost machine;
-    const Program programs[] = {{"OTHER=1", ":97", "XDG_CONFIG_DIRS=/unnamed"},
-                                {"XDG_SESSION_ID=c98", ":98", "XDG_CONFIG_DIRS=/other"},
-                                {"XDG_SESSION_ID=c99", ":99", "SECRET=1"},
-                                {"XDG_SESSION_ID=c99", ":100", "KDE_SESSION_VERSION=4"},
-                                {"XDG_SESSION_ID=c99", ":99", "KDE_SESSION_VERSION=5"}};
-    auto environment = host::environmentOf({0x40000000 + 99, "", host::userOf(geteuid())});
+    const uid_t user = geteuid() ? geteuid() : 1;
+    const Program programs[] = {{"OTHER=1", ":97", "XDG_CONFIG_DIRS=/unnamed", user},
+                                {"XDG_SESSION_ID=c98", ":98", "XDG_CONFIG_DIRS=/other", user},
+                                {"XDG_SESSION_ID=c99", ":99", "SECRET=1", user},
+                                {"XDG_SESSION_ID=c99", ":100", "KDE_SESSION_VERSION=4", user},
+                                {"XDG_SESSION_ID=c99", ":99", "KDE_SESSION_VERSION=5", user}};
+    auto environment = host::environmentOf({0x40000000 + 99, "", host::userOf(user)});
     EXPECT_EQ(environment["DISPLAY"], ":99");
     EXPECT_EQ(environment["KDE_SESSION_VERSION"], "5");
     EXPECT_FALSE(environment.contains("XDG_CONFIG_DIRS") || environment.contains("SECRET"));
+}
+
+// A program can be root's, and its variables somebody else's.
+TEST(Session, rootBelievesOnlyProgramsThatHeHasStarted) {
+    if (geteuid() != 0)
+        GTEST_SKIP() << "needs root";
+    host::TestHost machine;
+    const host::TestDisplay display;
+    const std::string program = machine.path() + "passwd";
+    std::filesystem::copy("/bin/sleep", program);
+    std::filesystem::permissions(program, std::filesystem::perms(04755));
+    const auto running = [&] {
+        std::vector<pid_t> processes = host::processesOf(0);
+        std::erase_if(processes, [&](pid_t process) {
+            const auto path = host::programOf(process);
+            return !path || *path != program;
+        });
+        return processes;
+    };
+
+    // The first counts.
+    std::vector<pid_t> started;
+    for (const std::string how :
+         {"setpriv --reuid=1", "unshare --pid --fork", "setpriv --reuid=0"}) {
+        std::vector<std::string> command = splitAny(how, " ");
+        command.insert(command.end(),
+                       {"env", "-i", "XDG_SESSION_ID=c99", "DISPLAY=" + host::TestDisplay::name(),
+                        "XDG_CONFIG_DIRS=" + how, program, "1000"});
+        started.push_back(*host::start(command));
+        for (int i = 0; i < 1000 && running().size() < started.size(); ++i)
+            usleep(5000);
+    }
+    const std::vector<pid_t> programs = running();
+    auto environment = host::environmentOf({0x40000000 + 99, "", host::userOf(0)});
+    std::ranges::for_each(started, host::kill);  // `unshare` first, or it complains
+    std::ranges::for_each(programs, host::kill);
+    for (const pid_t process : started)
+        EXPECT_TRUE(host::waitFor(process, {}));
+    if (programs.size() < started.size())
+        GTEST_SKIP() << "this disk has no set-user-id programs";
+    EXPECT_EQ(environment["XDG_CONFIG_DIRS"], "setpriv --reuid=0");
 }
 
 TEST(Session, ownSession) {

@@ -96,6 +96,15 @@ void readHive(const std::string& name, Findings& findings) {
     }
 }
 
+// With his rights, as he can let the path lead anywhere.
+host::ErrorCode mountAs(const std::string& sid, const std::string& name, const std::string& file) {
+    const auto user = host::userFromId(sid);
+    if (!user)
+        return user.code();
+    const host::ActingAs himself(*user);
+    return host::mountHive(name, file);
+}
+
 // The hive of a user who isn't logged on has to be loaded meanwhile.
 void readUser(const std::string& sid, const std::string& prefix, Findings& findings) {
     if (RegistryKey::open(Hive::Users, sid, host::Open::Read))
@@ -103,7 +112,7 @@ void readUser(const std::string& sid, const std::string& prefix, Findings& findi
     const std::string file = hiveFile(sid), name = prefix + sid;
     if (file.empty())
         return;
-    if (const host::ErrorCode error = host::mountHive(name, file)) {
+    if (const host::ErrorCode error = mountAs(sid, name, file)) {
         if (error != host::Error::NotFound)  // not everybody has entered something
             LOG(SOCK_PROXY, ERROR) << "Failed to load hive for " << sid << " from " << file << ": "
                                    << error << " -- skipping profile";

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 #include <unistd.h>
 
+#include <filesystem>
 #include <optional>
 #include <thread>
 
@@ -59,6 +60,12 @@ TEST(ProxiesOfAllUsers, areReadFromEachHive) {
     // Who hasn't been here isn't looked for.
     host::useLogons(machine, {"daemon"});
     EXPECT_EQ(read(), (Found{"http://ada:secret@PAC/", "policy:1"}));
+    // Nor does a user get read what he can't read himself.
+    const std::string folder = machine.path() + "user/1", elsewhere = machine.path() + "secret";
+    std::filesystem::rename(folder, elsewhere);
+    ASSERT_EQ(chown(elsewhere.c_str(), 0, 0), 0);
+    std::filesystem::create_directory_symlink(elsewhere, folder);
+    EXPECT_EQ(read(), Found());
     // Nothing stays loaded.
     EXPECT_EQ(RegistryKey::open(Hive::Users, "", host::Open::Read)->keyNames(),
               std::vector{host::userId(0)});

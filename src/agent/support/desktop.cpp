@@ -12,9 +12,12 @@
 namespace harlen {
 namespace {
 
-// Root reads nothing of the user's, so it gets a copy of his cookies.
+// Root reads nothing of the user's, so it gets a copy of his cookies. Nor does it ask his X server
+// for a bus, which may answer with a program to run.
 Desktop open(const host::XDisplay& display, const host::User& user) {
     Desktop desktop = {{"DISPLAY", display.name}};
+    if (CEnvironment::IsElevated())
+        desktop["DBUS_SESSION_BUS_ADDRESS"] = "disabled:";
     const std::string copy =
         (CEnvironment::GetTempDir() / ("launch-xauthority-" + std::to_string(user.uid))).path();
     if (!display.cookies.empty() &&

@@ -10,12 +10,12 @@
 namespace host {
 namespace {
 
-constexpr size_t largestFile = 4 << 20;
+constexpr size_t largestDatabase = 4 << 20, largestText = 64 << 10;
 constexpr const char* schemes[] = {"http", "https", "ftp", "socks"};
 
 ProxySettings gnomeSettings(const std::string& configuration) {
     const std::string root = "/system/proxy/";
-    const auto database = readFile(configuration + "dconf/user", 0, largestFile);
+    const auto database = readFile(configuration + "dconf/user", 0, largestDatabase);
     const auto values = readDconf(database ? *database : "", root);
     const auto get = [&](const std::string& name, const char* fallback = "") {
         const auto found = values.find(root + name);
@@ -39,7 +39,7 @@ ProxySettings gnomeSettings(const std::string& configuration) {
 }
 
 ProxySettings kdeSettings(const std::string& configuration) {
-    const auto file = readFile(configuration + "kioslaverc", 0, largestFile);
+    const auto file = readFile(configuration + "kioslaverc", 0, largestText);
     std::map<std::string, std::string> values;
     bool isOurs = false;
     for (const std::string& line : splitAny(file ? *file : "", "\n")) {

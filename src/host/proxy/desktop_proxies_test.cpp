@@ -103,6 +103,7 @@ TEST(DesktopProxySettings, areThoseOfGnomeAndKde) {
     EXPECT_EQ(describe("1"), gnome + "http=http://web.test:3128; localhost;*.corp.test \n");
     EXPECT_EQ(describe("2"), gnome + "  http://pac/\n");
     EXPECT_EQ(describe("3"), gnome + "  ?\n");
+    EXPECT_EQ(describe("3\n" + std::string(1 << 20, '\n')), gnome) << "nobody has so many settings";
 }
 
 }  // namespace
