@@ -9,6 +9,7 @@
 #include <filesystem>
 #include <mutex>
 #include <optional>
+#include <set>
 #include <utility>
 #include <vector>
 
@@ -64,6 +65,8 @@ bool isRemovable(const fs::path& device) {
 }
 
 bool isFixedDisk(const Mount& mount) {
+    if (mount.type == "zfs")  // but no snapshot, "pool/home@monday"
+        return mount.source.find('@') == mount.source.npos;
     const auto isAt = [&](const char* start) { return mount.source.starts_with(start); };
     // Users name the source of what their own programs mount as they like.
     const bool isProgram = mount.type == "fuse" || mount.type.starts_with("fuse.");
@@ -75,6 +78,11 @@ bool isFixedDisk(const Mount& mount) {
                         (isGone ? fs::path(mount.source) : device).filename().string());
 }
 
+// The file systems of ZFS, such as "pool/home", share the space of their pool.
+std::string diskOf(const Mount& mount) {
+    return mount.type == "zfs" ? mount.source.substr(0, mount.source.find('/')) : mount.source;
+}
+
 // By their disks. One is often mounted at several places, in containers also on single files.
 std::map<std::string, std::vector<Mount>> fixedDisks() {
     std::map<std::string, std::vector<Mount>> disks;
@@ -82,7 +90,7 @@ std::map<std::string, std::vector<Mount>> fixedDisks() {
         const bool isRoot = mount.point == "/";
         if (!isRoot && !isFixedDisk(mount))
             continue;
-        std::vector<Mount>& places = disks[mount.source];
+        std::vector<Mount>& places = disks[diskOf(mount)];
         places.insert(isRoot ? places.begin() : places.end(), std::move(mount));
     }
     return disks;
@@ -91,19 +99,30 @@ std::map<std::string, std::vector<Mount>> fixedDisks() {
 using Usage = std::pair<std::string, std::string>;  // mount point and percent
 
 std::optional<Usage> usageOf(const std::vector<Mount>& places) {
+    std::set<std::string> counted;
+    std::string first;
+    uint64_t used = 0, free = 0;
     for (const Mount& mount : places) {
         const char* const path = mount.point.c_str();
         struct statx found;
         struct statvfs space;
-        if (statx(AT_FDCWD, path, 0, STATX_TYPE | STATX_MNT_ID, &found) != 0 ||
-            !S_ISDIR(found.stx_mode) || found.stx_mnt_id != mount.id || statvfs(path, &space) != 0)
+        if (counted.contains(mount.source) ||
+            statx(AT_FDCWD, path, 0, STATX_TYPE | STATX_MNT_ID, &found) != 0 ||
+            !S_ISDIR(found.stx_mode) || found.stx_mnt_id != mount.id ||
+            statvfs(path, &space) != 0 || space.f_blocks == 0)
             continue;
-        // What is kept for root is neither used nor free, and a part of a percent counts as one.
-        const uint64_t used = space.f_blocks - space.f_bfree, all = used + space.f_bavail;
-        if (all != 0)
-            return Usage(mount.point, std::to_string((100 * used + all - 1) / all));
+        counted.insert(mount.source);
+        if (first.empty())
+            first = mount.point;
+        // What is kept for root is neither used nor free.
+        used += (space.f_blocks - space.f_bfree) * space.f_frsize;
+        // All in a pool have the same space free, or less by a quota.
+        free = std::max(free, space.f_bavail * space.f_frsize);
     }
-    return std::nullopt;
+    const uint64_t all = used + free;
+    if (all == 0)
+        return std::nullopt;
+    return Usage(first, std::to_string((100 * used + all - 1) / all));  // a part counts as one
 }
 
 }  // namespace

@@ -31,8 +31,10 @@ protected:
         std::filesystem::create_directory(path);
         return path;
     }
-    static void mountDisk(const std::string& device, const std::string& path) {
-        ASSERT_EQ(mount(device.c_str(), path.c_str(), "tmpfs", 0, "size=1m,mode=755"), 0);
+    static void mountDisk(const std::string& device, const std::string& path,
+                          const std::string& size = "1m") {
+        const std::string options = "mode=755,size=" + size;
+        ASSERT_EQ(mount(device.c_str(), path.c_str(), "tmpfs", 0, options.c_str()), 0);
     }
     // Without those of the machine that runs the test.
     std::map<std::string, std::string> drives() {
@@ -42,8 +44,9 @@ protected:
             if (line.find(m_machine.path()) != line.npos)
                 ours += line + "\n";
         }
-        m_machine.system("/proc/self/mountinfo", std::regex_replace(ours, std::regex("- fuse none"),
-                                                                    "- fuseblk /dev/late"));
+        ours = std::regex_replace(ours, std::regex("- fuse none"), "- fuseblk /dev/late");
+        ours = std::regex_replace(ours, std::regex("- tmpfs (.?pool)"), "- zfs $1");
+        m_machine.system("/proc/self/mountinfo", ours);
         return host::fixedDrives();
     }
 
@@ -69,6 +72,19 @@ TEST_F(Disks, areThoseThatStayInTheMachine) {
     ASSERT_EQ(umount(gone.c_str()), 0);
 
     EXPECT_THAT(drives(), ElementsAre(Pair(disk, "50")));
+}
+
+// Each of its file systems has what all have free, and what it uses itself.
+TEST_F(Disks, arePoolsOfZfsWithAllTheirFileSystems) {
+    const std::string home = folder("home"), log = folder("log"), boot = folder("boot");
+    mountDisk("rpool/home", home, "768k");
+    mountDisk("rpool/var/log", log, "640k");
+    mountDisk("rpool/home@monday", folder("snapshot"), "768k");
+    mountDisk("bpool", boot);
+    ASSERT_EQ(mount(home.c_str(), folder("twice").c_str(), "", MS_BIND, nullptr), 0);
+    ASSERT_EQ(host::replaceFile(home + "/file", std::string(256 << 10, 'x')), 0u);
+    ASSERT_EQ(host::replaceFile(log + "/file", std::string(128 << 10, 'x')), 0u);
+    EXPECT_THAT(drives(), ElementsAre(Pair(boot, "0"), Pair(home, "43")));
 }
 
 TEST_F(Disks, keepNobodyWaitingTwice) {

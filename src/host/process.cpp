@@ -46,6 +46,7 @@ struct Launch {
     std::optional<rlimit> processes;
     Descriptor output;
     bool silent = false;  // what it writes elsewhere is lost
+    bool inOwnSession = false;
     bool detached = false;
 };
 
@@ -79,8 +80,9 @@ std::atomic<rlim_t> descriptorsAtStart = 0;  // 0: it still has so many
 
 [[noreturn]] void execute(const Launch& launch, char* const* arguments, char* const* environment,
                           int pipe) {
-    if (launch.detached) {
+    if (launch.inOwnSession)
         setsid();
+    if (launch.detached) {
         const pid_t child = _Fork();
         if (child > 0)
             _exit(0);
@@ -319,6 +321,7 @@ Result<Launch> prepare(const std::vector<std::string>& arguments, const StartOpt
     }
     launch.arguments = arguments;
     launch.environment = environmentFor(options);
+    launch.inOwnSession = options.inOwnSession;
     return launch;
 }
 
@@ -376,7 +379,7 @@ Result<pid_t> startDetached(const std::vector<std::string>& arguments,
                             const StartOptions& options) {
     auto prepared = prepare(arguments, options);
     if (prepared)
-        prepared->silent = prepared->detached = true;
+        prepared->silent = prepared->inOwnSession = prepared->detached = true;
     return prepared ? launch(*std::move(prepared)) : Failure{prepared.code()};
 }
 

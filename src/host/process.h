@@ -35,6 +35,9 @@ struct StartOptions {
     std::string output = {};
     // Variables in place of any others of their names.
     std::map<std::string, std::string> variables = {};
+    // It begins a session and with it a group of processes. For scripts, as they end their helpers
+    // by ending the whole group that they are in.
+    bool inOwnSession = false;
 };
 
 // NotFound, NotAllowed (not executable), NotAProgram, or what `check` says.

@@ -180,6 +180,12 @@ TEST_F(Process, detachedIsNobodysChild) {
     EXPECT_EQ(host::kill(*process), 0u);
 }
 
+TEST_F(Process, inItsOwnSessionLeadsThoseThatItStarts) {
+    const auto output = host::run({"sh", "-c", "kill -- -$$; exit 7"}, {.inOwnSession = true});
+    ASSERT_TRUE(output);
+    EXPECT_EQ(output->exitCode, 128 + SIGTERM);
+}
+
 TEST_F(Process, helperEndsWithAParentThatIsKilled) {
     int pipeOfBoth[2];
     ASSERT_EQ(pipe(pipeOfBoth), 0);

@@ -7,6 +7,8 @@
 #include <functional>
 #include <map>
 #include <mutex>
+#include <ranges>
+#include <string_view>
 
 #include "host/aside.h"
 #include "host/descriptor.h"
@@ -20,6 +22,34 @@ namespace host {
 namespace {
 
 using Variables = std::map<std::string, std::string>;
+
+// How many bytes the first entry of such a file has: the kind of an address, and four texts behind
+// their lengths. 0: there is none.
+size_t entrySize(std::string_view cookies) {
+    size_t size = 2;
+    for (int text = 0; text < 4; ++text) {
+        if (size + 2 > cookies.size())
+            return 0;
+        size += 2 + (uint8_t(cookies[size]) << 8 | uint8_t(cookies[size + 1]));
+    }
+    return size > cookies.size() ? 0 : size;
+}
+
+// The entries name the machine as it was called when the user logged on. So each stands there once
+// more, for any name. The first that fits counts, and a file has the newest last.
+std::string withAnyHost(std::string_view cookies) {
+    std::vector<std::string_view> entries;
+    while (const size_t size = entrySize(cookies)) {
+        entries.push_back(cookies.substr(0, size));
+        cookies.remove_prefix(size);
+    }
+    std::string all;
+    for (const std::string_view entry : entries)
+        all.append(entry);
+    for (const std::string_view entry : entries | std::views::reverse)
+        all.append("\xFF\xFF").append(entry.substr(2));
+    return all;
+}
 
 Result<XDisplay> find(Variables known, const User& user) {
     const std::string name = known["DISPLAY"];
@@ -36,7 +66,7 @@ Result<XDisplay> find(Variables known, const User& user) {
         cookies = user.home + "/.Xauthority";
     const ActingAs him(user);
     const auto content = readFile(cookies, 0, 1 << 20);
-    return XDisplay{name, content ? *content : ""};
+    return XDisplay{name, content ? withAnyHost(*content) : ""};
 }
 
 std::timed_mutex& lookingFor(const User& user) {

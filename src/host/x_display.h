@@ -14,7 +14,7 @@ namespace host {
 // An X display, and what its server wants to see before it lets a program in.
 struct XDisplay {
     std::string name;     // ":0"
-    std::string cookies;  // the content of the file that XAUTHORITY names
+    std::string cookies;  // for a file that XAUTHORITY names
 };
 
 // For root, who shows something in a user's place. What his programs know of a display is what he

@@ -9,6 +9,7 @@
 #include "host/testing.h"
 
 using host::Error;
+using namespace std::string_literals;
 
 namespace {
 
@@ -20,15 +21,26 @@ host::Session showing(host::TestHost& machine, const std::string& display,
     return {2, "", host::userOf(geteuid())};
 }
 
+// As log-ons write it for the machine's own displays.
+std::string cookie(const std::string& machine, const std::string& secret) {
+    std::string entry{1, 0};
+    for (const std::string& text : {machine, "0"s, "MIT-MAGIC-COOKIE-1"s, secret})
+        entry += std::string{0, char(text.size())} + text;
+    return entry;
+}
+
 TEST(XDisplay, isOfThisMachine) {
     host::TestHost machine;
     const host::TestDisplay display;
     const std::string path = machine.path() + "cookies", name = host::TestDisplay::name();
-    std::ofstream(path) << "secret";
+    const std::string old = cookie("pc7", "old"), current = cookie("pc8", "new");
+    std::ofstream(path) << old << current << current.substr(0, 9);  // somebody is writing it
     const auto found = host::displayOf(showing(machine, name + ".0", path));
     ASSERT_TRUE(found) << found.code();
     EXPECT_EQ(found->name, name + ".0");
-    EXPECT_EQ(found->cookies, "secret");
+    const std::string any = "\xFF\xFF";
+    EXPECT_EQ(found->cookies, old + current + any + current.substr(2) + any + old.substr(2))
+        << "the machine may have another name by now";
     EXPECT_TRUE(host::displayOf(showing(machine, name))) << "some need no cookies";
     EXPECT_TRUE(host::displayOf(showing(machine, ":0" + name.substr(1))))
         << "this is where programs connect to";
@@ -44,7 +56,7 @@ TEST(XDisplay, isOfHisOwnServerAndHisCookies) {
     host::TestHost machine;
     const host::TestDisplay display(2);
     const std::string path = machine.path() + "cookies";
-    std::ofstream(path) << "secret";
+    std::ofstream(path) << cookie("pc7", "secret");
     std::filesystem::permissions(path, std::filesystem::perms::owner_all);
     host::Session session = showing(machine, host::TestDisplay::name(), path);
     session.user = host::userOf(1);

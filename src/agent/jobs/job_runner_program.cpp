@@ -5,6 +5,8 @@
 
 #include <unistd.h>
 
+#include <boost/algorithm/string/replace.hpp>
+#include <csignal>
 #include <cstdio>
 #include <cstdlib>
 #include <filesystem>
@@ -17,13 +19,20 @@
 #include "host/process.h"
 #include "platform/dir.h"
 #include "platform/file.h"
+#include "text/strings.h"
 
 namespace {
 
 constexpr int failed = 125;  // unlike what scripts return
 
-// Makes the script a file that only its owner can read, as it may hold secrets.
+// Makes the script a file that only its owner can read, as it may hold secrets. Web forms and some
+// editors send more than interpreters understand: a mark at the beginning, and lines that end as on
+// Windows.
 CPath writeScript(std::string text, const CDir& folder) {
+    if (constexpr std::string_view mark = "\uFEFF"; text.starts_with(mark))
+        text.erase(0, mark.size());
+    if (text.substr(0, text.find('\n')).ends_with('\r'))
+        boost::replace_all(text, "\r\n", "\n");
     if (!text.starts_with("#!"))
         text.insert(0, "#!/bin/sh\n");
     const CPath path = folder / "script";
@@ -44,9 +53,31 @@ void redirectOutput(const std::string& path) {
                                  std::filesystem::perm_options::add, unknown);
 }
 
+// The machine's own value comes first: it may have a password, or lead to a cache. Some programs
+// know only the small spelling.
+void complete(const std::string& name, const std::string& otherwise) {
+    const char* const capitals = getenv(toUpper(name).c_str());
+    const std::string value = capitals ? capitals : otherwise;
+    if (!value.empty())
+        setenv(name.c_str(), value.c_str(), false);
+}
+
+host::AbortFlag isToEnd = false;
+
+// Whoever wants this process to end means the script, with all that it has started.
+host::Result<int> waitForEnd(pid_t script) {
+    const auto exitCode = host::waitFor(script, {.abort = &isToEnd});
+    if (exitCode.code() != host::Error::Cancelled)
+        return exitCode;
+    kill(-script, SIGTERM);
+    return host::waitFor(script, {});
+}
+
 int runScript(const CPath& script) {
-    const auto process = host::start({script.path()});
-    const auto exitCode = process ? host::waitFor(*process, {}) : host::Failure{process.code()};
+    for (const int number : {SIGHUP, SIGINT, SIGTERM})
+        signal(number, [](int) { isToEnd = true; });
+    const auto process = host::start({script.path()}, {.inOwnSession = true});
+    const auto exitCode = process ? waitForEnd(*process) : host::Failure{process.code()};
     if (exitCode)
         return *exitCode;
     std::string interpreter;
@@ -71,10 +102,9 @@ int run(const nlohmann::json& configuration) {
         const CDir folder = text("work-dir");
         const CPath script = writeScript(configuration.at("job").at("script"), folder);
         folder.chdir();
-        if (const std::string proxy = text("http-proxy-url"); !proxy.empty()) {
-            setenv("http_proxy", proxy.c_str(), true);
-            setenv("https_proxy", proxy.c_str(), true);
-        }
+        complete("http_proxy", text("http-proxy-url"));
+        complete("https_proxy", text("http-proxy-url"));
+        complete("no_proxy", "localhost,127.0.0.1,::1");
         log << "running the script in " << folder.path() << std::endl;
         const int exitCode = runScript(script);
         log << "the script ended with " << exitCode << std::endl;

@@ -92,6 +92,12 @@ bool isDisabled(std::string_view password) {
     return password.starts_with('!') || password.starts_with('*');
 }
 
+// Whether somebody has put a "!" before what was there. An account that never had a password has no
+// more than such a mark.
+bool isLocked(std::string_view password) {
+    return isDisabled(password) && password != "!" && password != "!!" && password != "*";
+}
+
 int64_t secondsSince1970() {
     return std::chrono::duration_cast<std::chrono::seconds>(wallTime()).count();
 }
@@ -142,7 +148,7 @@ ErrorCode changeShadow(std::string_view name, const std::string& hash, const Wai
         if (fields.size() != shadow::Count || fields[shadow::Name] != name)
             continue;
         std::string& password = fields[shadow::Password];
-        password = (isDisabled(password) ? "!" : "") + hash;
+        password = (isLocked(password) ? "!" : "") + hash;
         fields[shadow::ChangedOn] = std::to_string(secondsSince1970() / day);
         line = joinStrings(fields, ":");
         const ErrorCode error = replaceFile(path, joinStrings(lines, "\n"));

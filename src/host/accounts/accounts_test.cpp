@@ -77,7 +77,7 @@ TEST_F(Accounts, areDisabledByTheirPasswordOrTheirLastDay) {
 }
 
 TEST_F(Accounts, getANewPassword) {
-    useAccounts(m_machine, {{"alice", 1001}, {"al", 1002, "!"}});
+    useAccounts(m_machine, {{"alice", 1001}, {"al", 1002, "!x"}});
     const std::string before = shadow();
 
     const std::u16string_view withEnd(u"gr\u00fcn 7\0rest", 11);
@@ -93,6 +93,26 @@ TEST_F(Accounts, getANewPassword) {
     for (const char16_t* text : {u"a\nb", u"a\r", u"\x7F"})
         EXPECT_EQ(host::setAccountPassword("al", text), Error::BadParameter);
     EXPECT_NE(shadow().find(hash), std::string::npos);
+}
+
+TEST_F(Accounts, areUsableWithTheirFirstPasswordUnlessTheyAreLocked) {
+    const struct {
+        std::string before;
+        bool isUsable;
+    } cases[] = {
+        {"", true},         // "passwd -d"
+        {"!", true},        // "useradd"
+        {"!!", true},       // the same elsewhere
+        {"*", true},        // "adduser --disabled-password"
+        {"!*", false},      // and then "usermod -L"
+        {"!$y$x", false},   // "passwd -l"
+        {"!!$y$x", false},  // the same elsewhere
+    };
+    for (const auto& [before, isUsable] : cases) {
+        useAccounts(m_machine, {{"alice", 1001, before}});
+        ASSERT_EQ(host::setAccountPassword("alice", u"new"), Error::None);
+        EXPECT_EQ(host::isPassword(u"new", splitAny(shadow(), ":")[1]), isUsable) << before;
+    }
 }
 
 TEST_F(Accounts, stayBehindALinkWithTheirHashes) {

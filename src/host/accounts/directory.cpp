@@ -182,12 +182,12 @@ ErrorCode learnDirectory(const Wait& wait) {
         (*facts)["isLearned"] = true;
         return store(*facts);
     }
-    if (facts.code() != Error::AccountUnknown)
-        return facts.code();
+    const ErrorCode reason = facts.code();
+    if (!directory)  // the keys may be for others
+        return reason == Error::ObjectNotFound ? forget() : reason;
+    if (reason != Error::ObjectNotFound && reason != Error::AccountUnknown)
+        return reason;
 
-    if (!directory)  // the keys are for others
-        return forget();
-    // Or for an account that is gone.
     const int64_t now = std::chrono::duration_cast<std::chrono::seconds>(wallTime()).count();
     const int64_t since = directory->value("unknownSince", now);
     if (now - since >= 24 * 3600)

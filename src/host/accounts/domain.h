@@ -41,7 +41,8 @@ public:
     explicit JoinedDomain(std::string_view server = {}, const Logon& logon = {});
     ~JoinedDomain() override;
 
-    // What directory.json is to tell of the domain and this machine.
+    // What directory.json is to tell of the domain and this machine. ObjectNotFound: no key is the
+    // machine's. AccountUnknown: the server that was asked doesn't know the machine.
     Result<nlohmann::json> facts(const Wait& wait);
 
     Result<nlohmann::json> find(std::string_view key, std::string_view name,

@@ -146,7 +146,7 @@ private:
             m_realm.assign(entry.principal->realm.data, entry.principal->realm.length);
         }
         if (m_machineName.empty())
-            throw Refusal{Error::AccountUnknown};
+            throw Refusal{Error::ObjectNotFound};
     }
 
     // Where the LDAP library looks for it.

@@ -161,8 +161,12 @@ TEST_F(Domain, isAskedForItsAccounts) {
     }
     EXPECT_FALSE(host::directoryFact(host::DirectoryFact::Domain));
 
-    // Still unknown there, on a machine whose clock has lost its battery.
-    host::shiftClocks(1h - host::wallTime(), 0h);
+    // Still unknown there, as when it has just joined at another server.
+    EXPECT_EQ(host::learnDirectory(wait), Error::AccountUnknown);
+    // In no domain, with keys for other things.
+    const std::string keys = m_machine.path() + "system/etc/krb5.keytab";
+    std::filesystem::remove(keys);
+    tool({"domain", "exportkeytab", keys, "--principal=alice"});
     EXPECT_EQ(host::learnDirectory(wait), Error::None);
 }
 
