@@ -118,6 +118,8 @@ HarlApplication::HarlApplication() : QApplication(count, texts.data()) {
     setOrganizationName(QString::fromStdString(TR("#COMPANY")));
     setOrganizationDomain(QString::fromStdString(TR("#PRODUCT_URL_LABEL")));
     setWindowIcon(m_graphics.icon(GraphicsProvider::Icon::App));
+    // On Wayland KDE takes the icon of windows from this entry.
+    setDesktopFileName("harlen-screen");
 
     const auto follow = [this](QScreen* screen) {
         connect(screen, &QScreen::logicalDotsPerInchChanged, this, renewWindows);

@@ -59,6 +59,16 @@ std::optional<json> readValue(sd_bus_message* message, char type, const char* co
     }
 }
 
+ErrorCode codeOf(const sd_bus_error& error) {
+    if (!sd_bus_error_is_set(&error) || sd_bus_error_has_name(&error, SD_BUS_ERROR_SERVICE_UNKNOWN))
+        return Error::NotFound;
+    if (sd_bus_error_has_names(&error, SD_BUS_ERROR_TIMEOUT, SD_BUS_ERROR_NO_REPLY))
+        return Error::TimedOut;
+    if (sd_bus_error_has_name(&error, "org.kde.KWin.ScreenShot2.Error.InvalidScreen"))
+        return Error::BadParameter;
+    return Error::NotAllowed;
+}
+
 }  // namespace
 
 json readValues(sd_bus_message* message) {
@@ -118,13 +128,10 @@ void SessionBus::watch(const Object& object, const char* signal, bool& hasCome) 
 Result<json> SessionBus::take(sd_bus_message* answer, sd_bus_error& error) {
     const std::unique_ptr<sd_bus_message, decltype(&sd_bus_message_unref)> owner(
         answer, sd_bus_message_unref);
-    const bool isMissing = !answer && (!sd_bus_error_is_set(&error) ||
-                                       sd_bus_error_has_name(&error, SD_BUS_ERROR_SERVICE_UNKNOWN));
-    const bool isLate =
-        sd_bus_error_has_names(&error, SD_BUS_ERROR_TIMEOUT, SD_BUS_ERROR_NO_REPLY) > 0;
+    const ErrorCode code = codeOf(error);
     sd_bus_error_free(&error);
     if (!answer)
-        return Failure{isMissing ? Error::NotFound : isLate ? Error::TimedOut : Error::NotAllowed};
+        return Failure{code};
     json values = readValues(answer);
     if (sd_bus_message_at_end(answer, true) <= 0)
         return Failure{Error::BadData};

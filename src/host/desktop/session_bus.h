@@ -38,7 +38,7 @@ public:
     void watch(const Object& object, const char* signal, bool& hasCome);
 
     // The answer's values in order. The arguments are those of sd_bus_call_method(). NotFound:
-    // there is no such service; NotAllowed: it refuses.
+    // there is no such service; BadParameter: there is no such screen; NotAllowed: it refuses.
     //
     //     bus.call(display, "RecordMonitor", "sa{sv}", "HDMI-1", 0)
     template <class... Arguments>

@@ -13,6 +13,7 @@
 #include "host/desktop/wayland_screen.h"
 #include "host/files.h"
 #include "host/process.h"
+#include "host/session.h"
 #include "host/testing.h"
 
 namespace {
@@ -75,6 +76,8 @@ public:
         EXPECT_TRUE(bus.call({service, "/", service}, "Ping"));  // which sends that, too
     }
 
+    void lock() { m_machine.set({{"sessions", {{{"id", host::ownSession()}, {"locked", true}}}}}); }
+
     std::atomic<bool> refuses = false;  // to show itself
     std::atomic<int> sessions = 0;
     std::atomic<bool> hasEndedSession = false;  // by its user
@@ -99,10 +102,11 @@ private:
             return sd_bus_reply_method_return(call, "v", "s", "id");
         if (refuses && (name == "RecordArea" || name.starts_with("Capture")))
             return sd_bus_reply_method_errorf(call, SD_BUS_ERROR_ACCESS_DENIED, "No");
-        if (name == "CaptureArea")
-            return copy(call, "iiuu", 1, 1);
+        if (name == "CaptureScreen")
+            return sd_bus_reply_method_errorf(call, "org.kde.KWin.ScreenShot2.Error.InvalidScreen",
+                                              "Invalid");
         if (name == "CaptureWorkspace")
-            return copy(call, "", 50, 25);
+            return copy(call);
         if (name == "RecordMonitor") {
             const std::string stream = "/" + host::readValues(call).at(0).get<std::string>();
             return sd_bus_reply_method_return(call, "o", stream.c_str());
@@ -115,9 +119,9 @@ private:
         }
         return sd_bus_reply_method_return(call, "");
     }
-    static int copy(sd_bus_message* call, const char* area, uint32_t width, uint32_t height) {
+    static int copy(sd_bus_message* call) {
+        constexpr uint32_t width = 50, height = 25;
         int target;
-        sd_bus_message_skip(call, area);
         sd_bus_message_skip(call, "a{sv}");
         sd_bus_message_read(call, "h", &target);
         std::vector<uint32_t> pixels;
@@ -137,7 +141,7 @@ private:
             1, "layout-mode", "u", 2U);
     }
 
-    const host::TestHost m_machine;
+    host::TestHost m_machine;
     const std::string m_socket = host::folder(host::Folder::Temp) + "bus";
     pid_t m_daemon = 0;
     std::optional<host::SessionBus> m_bus;
@@ -220,11 +224,16 @@ TEST(WaylandDesktop, ShowsItselfToWhomItLikes) {
         EXPECT_EQ(pixel, 0xFF00FF00);
         EXPECT_EQ(grab({50, 25, 50, 25}), host::Error::None);
         EXPECT_EQ(pixel, 0xFF0000FF);
+        EXPECT_EQ(screen->probe().first, 0);
+        desktop.lock();
+        EXPECT_EQ(grab(), host::Error::TimedOut);
         desktop.refuses = true;
         EXPECT_NE(screen->probe().first, 0);
         EXPECT_EQ(grab(), host::Error::NotAllowed);
     }
-    // Others have only their server for X.
+    // Others have only their server for X, which also a locked one shows.
+    WaylandDesktop desktop({});
+    desktop.lock();
     EXPECT_NE(screen->probe().first, 0);
     EXPECT_EQ(grab(), host::Error::None);
     EXPECT_EQ(pixel & 0xFFFFFF, 0);

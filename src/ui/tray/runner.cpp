@@ -3,6 +3,7 @@
 #include <unistd.h>
 
 #include <QDBusConnection>
+#include <QDBusConnectionInterface>
 #include <QDBusMessage>
 #include <QTimer>
 #include <chrono>
@@ -34,8 +35,8 @@ void tellWhatTheDesktopLacks() {
 }
 
 // GNOME's extension now and then drops an icon that has just come, and may do so again. A panel
-// that has the icon ignores this. Where Qt shows the icon in another way, it has no such
-// connection.
+// that has the icon ignores this. Where Qt shows the icon in another way, it has no such connection
+// or no such name on the bus.
 void announceIconAgain() {
     constexpr auto watcher = "org.kde.StatusNotifierWatcher";
     // Qt's name for the first icon of a process, and for its connection
@@ -43,7 +44,9 @@ void announceIconAgain() {
     auto call = QDBusMessage::createMethodCall(watcher, "/StatusNotifierWatcher", watcher,
                                                "RegisterStatusNotifierItem");
     call << icon;
-    QDBusConnection(icon).send(call);
+    const QDBusConnection connection(icon);
+    if (connection.isConnected() && connection.interface()->isServiceRegistered(icon))
+        connection.send(call);
 }
 
 class Session {

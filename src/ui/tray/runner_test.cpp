@@ -22,6 +22,7 @@
 #include "ui/testing.h"
 
 using namespace std::chrono_literals;
+using std::chrono::steady_clock;
 
 namespace {
 
@@ -38,11 +39,17 @@ struct Service {
     harlen::remote::Offer offer{server};
 };
 
-// Steps that are taken while the user interface runs, each as soon as what it waits for is true.
+struct State {
+    const char* name;
+    std::function<bool()> isReached;
+};
+
+// Steps that are taken while the user interface runs, each as soon as it is in the step's state.
+// When one isn't reached within 20 seconds, the interface is ended.
 class Script {
 public:
     struct Step {
-        std::function<bool()> isReady;
+        State awaited;
         std::function<void()> act;
     };
 
@@ -50,13 +57,20 @@ public:
         current = this;
         qAddPreRoutine([] { QTimer::singleShot(0, [] { current->go(); }); });
     }
-    ~Script() { EXPECT_EQ(m_next, m_steps.size()); }
+    ~Script() {
+        if (m_next < m_steps.size())
+            ADD_FAILURE() << "step " << m_next + 1 << " still waited for \""
+                          << m_steps[m_next].awaited.name << '"';
+    }
 
 private:
     void go() {
-        if (m_next < m_steps.size() && m_steps[m_next].isReady()) {
+        if (m_next < m_steps.size() && m_steps[m_next].awaited.isReached()) {
             host::shiftClocks(0s, 2s);
+            m_lastStep = steady_clock::now();
             m_steps[m_next++].act();
+        } else if (steady_clock::now() - m_lastStep > 20s) {
+            QCoreApplication::exit(1);
         }
         QTimer::singleShot(20, qApp, [this] { go(); });
     }
@@ -64,6 +78,7 @@ private:
     static inline Script* current = nullptr;
     const std::vector<Step> m_steps;
     size_t m_next = 0;
+    steady_clock::time_point m_lastStep = steady_clock::now();
 };
 
 QList<QAction*> entries() {
@@ -73,30 +88,34 @@ QList<QAction*> entries() {
     return {};
 }
 
+// Only online something follows the line below what is always there.
+const State offline{"offline",
+                    [] { return !entries().empty() && entries().last()->isSeparator(); }};
+const State online{"online", [] { return !entries().empty() && !entries().last()->isSeparator(); }};
+
 TEST(UIRunner, followsTheService) {
     host::TestHost machine;
     machine.set({{"sessions", nlohmann::json::array()}});
     const tavlo::Capture log(tavlo::Category::HARLEN_CLIENT);
     std::optional<Service> service;
-    const auto isOffline = [] { return entries().size() == 2; };
-    const auto isOnline = [] { return entries().size() == 6; };
-    const auto hasFailed = [&] { return isOffline() && log.contains("failed to connect"); };
-    const auto isAsked = [] { return QApplication::activeModalWidget() != nullptr; };
+    const State failed{"failed to connect",
+                       [&] { return offline.isReached() && log.contains("failed to connect"); }};
+    const State asked{"asked", [] { return QApplication::activeModalWidget() != nullptr; }};
     host::AbortFlag stopWaiting = false;
     std::future<void> question;
     const Script script({
-        {hasFailed, [&] { service.emplace(); }},
-        {isOnline, [&] { service.reset(); }},
-        {isOffline, [&] { service.emplace(); }},
-        {isOnline,
+        {failed, [&] { service.emplace(); }},
+        {online, [&] { service.reset(); }},
+        {offline, [&] { service.emplace(); }},
+        {online,
          [&] {
              question = std::async(std::launch::async, [&] {
                  service->prompt.getCredentials("proxy:3128", {.abort = &stopWaiting});
              });
          }},
-        {isAsked, [&] { service->transport.closeClient("4"); }},
-        {isOffline, [&] { EXPECT_FALSE(isAsked()); }},
-        {isOnline, [&] { service->shown.eventFarewell(); }},
+        {asked, [&] { service->transport.closeClient("4"); }},
+        {offline, [&] { EXPECT_FALSE(asked.isReached()); }},
+        {online, [&] { service->shown.eventFarewell(); }},
     });
     EXPECT_EQ(UIRunner("agent").run(), 0);
     stopWaiting = true;
@@ -114,13 +133,13 @@ TEST(UIRunner, speaksTheLanguageOfTheService) {
     service.offer.function(harlen::remote::names::language,
                            [&] { return std::pair<std::string, std::string>("de-de", pack); });
     const Script script({
-        {[] { return entries().size() == 6; },
+        {online,
          [&] {
              EXPECT_EQ(entries()[0]->text(), "&Info...");
              folder.write(nls::testing::pack({{"&About...", "&Apropos..."}}));
              changed.emit();
          }},
-        {[] { return entries()[0]->text() == "&Apropos..."; },
+        {{"new language", [] { return entries()[0]->text() == "&Apropos..."; }},
          [&] { service.shown.eventFarewell(); }},
     });
     EXPECT_EQ(UIRunner("agent").run(), 0);

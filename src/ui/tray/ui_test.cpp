@@ -39,6 +39,11 @@ protected:
                 texts.push_back(entry->text().toStdString());
         return texts;
     }
+    void click(const QString& text) {
+        for (QAction* entry : m_tray.menu.actions())
+            if (entry->text() == text)
+                entry->trigger();
+    }
     bool isOnline() const {
         const auto icon = m_application.graphics().icon(GraphicsProvider::Icon::Online);
         return m_tray.icon.icon().pixmap(16).toImage() == icon.pixmap(16).toImage();
@@ -83,12 +88,13 @@ TEST_F(UITest, showsWhetherTheAgentIsOnline) {
 
 TEST_F(UITest, tellsHowItsCheckInEnded) {
     using Result = HarlenClient::ConnectNowAction::PassiveResult;
+    m_agent.connectNowAction().setAppearanceForAllStates(ActionAttributes().text("Check in"));
     m_agent.connectionType().set(HarlenClientConnectionType::Passive);
     const UIOnline ui(m_tray, m_agent, m_context);
     m_agent.connectNowAction().eventPassiveResult.emit(Result::Succeeded);
     EXPECT_FALSE(QApplication::activeModalWidget()) << "another user's";
 
-    m_tray.menu.actions()[3]->trigger();
+    click("Check in");
     Q_EMIT m_tray.icon.activated(QSystemTrayIcon::DoubleClick);
     Q_EMIT m_tray.icon.activated(QSystemTrayIcon::Trigger);
     QCoreApplication::processEvents();
