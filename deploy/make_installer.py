@@ -95,6 +95,13 @@ def write_trial_site(build, file):
         "--authorities", appliance / "authority.pem")
 
 
+def certificates_in(file):
+    """Nothing else: the publisher's private key often stands in the same file."""
+    found = re.findall(b"-----BEGIN CERTIFICATE-----[^-]*-----END CERTIFICATE-----",
+                       file.read_bytes())
+    return b"\n".join([*found, b""])
+
+
 def fill(folder, options):
     run("cmake", "--install", options.build / "deploy", "--prefix", folder)
     check_version(folder / "build")
@@ -111,7 +118,7 @@ def fill(folder, options):
         copy(options.language_pack, folder / "preload-en-us.rdf")
     else:
         (folder / "preload-en-us.rdf").write_bytes(language_pack.make(language_pack.NAMES))
-    copy(publisher, folder / "publisher.pem")
+    (folder / "publisher.pem").write_bytes(certificates_in(publisher))
     (folder / "deploy.ini").write_text("\n".join(["[deploy-params]", *options.parameters, ""]))
 
 

@@ -1,10 +1,12 @@
-"""What deploy/make_installer.py refuses, and whom it shows a key.
+"""What deploy/make_installer.py refuses, and whom it shows a key. Whom tools/vorla-sign signs for.
 
     python3 tests/test_make_installer.py build/release
 """
 
+import io
 import subprocess
 import sys
+import tarfile
 import tempfile
 import unittest
 from contextlib import nullcontext
@@ -19,6 +21,10 @@ BUILD = Path(sys.argv.pop(1)).resolve()
 
 def run(program, *arguments):
     return subprocess.run([SOURCE / program, *map(str, arguments)], capture_output=True, text=True)
+
+
+def openssl(*arguments):
+    subprocess.run(["openssl", *map(str, arguments)], check=True, capture_output=True)
 
 
 class MakeInstaller(unittest.TestCase):
@@ -37,9 +43,28 @@ class MakeInstaller(unittest.TestCase):
         self.assertEqual(done.returncode, 0, done.stderr)
         return site
 
+    def make_publisher(self):
+        """Beside his certificate for code and its key lie others."""
+        folder = self.folder / "publisher"
+        certificates.make_publisher(folder, "Development")
+        openssl("x509", "-in", folder / "publisher.pem", "-signkey", folder / "publisher.key",
+                "-days", "-1", "-out", folder / "expired.pem")
+        certificates.make(folder, ["acme.example"])
+        openssl("pkcs12", "-export", "-passout", "pass:", "-inkey", folder / "publisher.key",
+                "-in", folder / "publisher.pem", "-certfile", folder / "issuer.pem",
+                "-out", folder / "bought.pfx")
+        openssl("pkcs12", "-in", folder / "bought.pfx", "-passin", "pass:", "-noenc",
+                "-out", folder / "bought.pem")
+        for name, parts in {"renewed": ["expired.pem", "publisher.pem"],
+                            "reversed": ["issuer.pem", "publisher.pem"]}.items():
+            (folder / f"{name}.pem").write_text(
+                "".join((folder / part).read_text() for part in parts))
+        return folder
+
     def test_refuses_what_agents_would_ignore(self):
         own, keys = BUILD / "keys/site.key", self.folder / "keys"
         run("tools/vorla-sign", "keys", keys, "--publisher", "Acme")
+        publisher = self.make_publisher()
         bought = self.folder / "bought"
         certificates.make_publisher(bought, "Development, Inc.")
         for reason, arguments in (
@@ -47,8 +72,9 @@ class MakeInstaller(unittest.TestCase):
                 ("no vc_ephemeral that", ["vc_ephemeral=yes"]),
                 ("no vc_max_offline_minutes that", ["vc_max_offline_minutes=1h"]),
                 ("vc_session_policy means nothing", ["vc_session_policy=x"]),
-                ("refuse what a certificate for 'CN=Development, Inc.' has signed",
-                 ["--publisher", bought / "publisher.pem"]),
+                ("'CN=Development, Inc.' has a ','", ["--publisher", bought / "publisher.pem"]),
+                ("expired", ["--publisher", publisher / "expired.pem"]),
+                ("isn't for signing programs", ["--publisher", publisher / "server.pem"]),
                 ("isn't signed with the key",
                  ["--site", self.sign_site("foreign", keys / "site.key")]),
                 ("wouldn't take upgrades", ["--site", self.sign_site("own", own),
@@ -62,7 +88,9 @@ class MakeInstaller(unittest.TestCase):
                 self.assertIn(reason, done.stderr)
                 self.assertNotIn("Traceback", done.stderr)
                 self.assertFalse(self.file.exists())
-        self.assertEqual(self.make("--publisher", bought / "issuer.pem").returncode, 0)
+        for good in bought / "issuer.pem", publisher / "renewed.pem":
+            done = self.make("--publisher", good)
+            self.assertEqual(done.returncode, 0, done.stderr)
         site = self.sign_site("both", own, "ACCEPT_CODE_SIGNING_CERT_SUBJECTS=/O=Other;/O=Acme")
         done = self.make("--site", site, "--publisher", keys / "publisher.pem",
                          "vc_session_policy=x")
@@ -82,6 +110,35 @@ class MakeInstaller(unittest.TestCase):
         for arguments, mode in ([], 0o755), (["--key-info", key], 0o700):
             self.assertEqual(self.make(*arguments).returncode, 0)
             self.assertEqual(self.file.stat().st_mode & 0o777, mode)
+
+    def test_shows_the_publishers_key_to_nobody(self):
+        publisher = self.make_publisher()
+        done = self.make("--publisher", publisher / "bought.pem")
+        self.assertEqual(done.returncode, 0, done.stderr)
+        content = self.file.read_bytes()
+        with tarfile.open(fileobj=io.BytesIO(content[content.index(b"\x1f\x8b"):])) as files:
+            installed = files.extractfile("./publisher.pem").read().decode()
+        self.assertEqual(installed, "".join((publisher / name).read_text()
+                                            for name in ("publisher.pem", "issuer.pem")))
+
+    def test_signs_with_the_certificate_of_the_key(self):
+        publisher = self.make_publisher()
+        for key, certificate, reason in (
+                ("publisher.key", "publisher.pem", ""),
+                ("bought.pem", "bought.pem", ""),
+                ("publisher.key", "reversed.pem", ""),
+                ("publisher.key", "renewed.pem", ""),
+                ("publisher.key", "expired.pem", "expired"),
+                ("server.key", "bought.pem", "belongs to no certificate"),
+                ("server.pem", "server.pem", "failed"),
+                ("publisher.key", "bought.pfx", "holds no certificate")):
+            with self.subTest(key=key, certificate=certificate):
+                self.file.write_text("exit\n")
+                done = run("tools/vorla-sign", "installer", publisher / key,
+                           publisher / certificate, self.file)
+                self.assertEqual(done.returncode == 0, not reason, done.stderr)
+                self.assertIn(reason, done.stderr)
+                self.assertEqual(self.file.read_bytes().endswith(b"HARLSIG1"), not reason)
 
     def test_installers_know_their_arguments(self):
         self.make()

@@ -128,7 +128,12 @@ bool CFile::copy(const CPath& from, const CPath& to) {
     // can't be written to.
     const CPath part = CEnvironment::MakeTempFile(to.getFileName(), to.getDirectory());
     std::error_code error;
-    if (fs::copy_file(from.path(), part.path(), error))
+    const uintmax_t size = fs::file_size(from.path(), error);
+    // The library takes a copy that a full disk has cut short for a complete one.
+    if (!error && fs::copy_file(from.path(), part.path(), error) &&
+        fs::file_size(part.path(), error) < size)
+        error = std::make_error_code(std::errc::no_space_on_device);
+    if (!error)
         fs::rename(part.path(), to.path(), error);
     if (!error)
         return true;

@@ -1,6 +1,8 @@
 #include "platform/file.h"
 
 #include <gtest/gtest.h>
+#include <sched.h>
+#include <sys/mount.h>
 #include <sys/stat.h>
 
 #include <cerrno>
@@ -148,6 +150,21 @@ TEST_F(FileTest, copiesWholeFilesOnly) {
     EXPECT_FALSE(CFile::copy(m_host.path() + "missing", m_path));
     EXPECT_EQ(host::contentOf(m_path.path()), "old");
     EXPECT_FALSE(CFile::copy(m_path, m_host.path() + "missing/file"));
+}
+
+TEST_F(FileTest, noticesThatAFullDiskHasCutACopyShort) {
+    // Others don't see the disk, and it ends with this process. Not everybody can have one.
+    const std::string disk = m_host.path() + "disk/", image = m_host.path() + "image";
+    fs::create_directory(disk);
+    if (unshare(CLONE_NEWNS) != 0 || mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) ||
+        host::run({"mkfs.ext4", "-q", "-O", "^has_journal", image, "1M"}).code() ||
+        host::run({"mount", "-o", "loop", image, disk})->exitCode != 0)
+        GTEST_SKIP() << "no disk of its own";
+    write(disk + "file", "old");
+    write(m_path, std::string(2'000'000, 'x'));
+    EXPECT_FALSE(CFile::copy(m_path, disk + "file"));
+    EXPECT_EQ(fs::file_size(disk + "file"), 3u);
+    EXPECT_EQ(umount(disk.c_str()), 0);
 }
 
 TEST_F(FileTest, temporaryFilesAreNewAndTheOwners) {

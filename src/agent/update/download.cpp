@@ -5,6 +5,7 @@
 #include <stdexcept>
 #include <vector>
 
+#include "host/files.h"
 #include "log/log.h"
 #include "platform/file.h"
 #include "platform/folders.h"
@@ -33,15 +34,21 @@ CPath downloadInstaller(CTCPSocket& socket, int64_t size,
                         int64_t largest) {
     const CPath path = findCacheFile();
     LOG(AUTO_UPDATER, INFO) << "downloading installer to cache location: " << path.path();
+    // It holds the key of the installation. Nobody may have it open from before it was protected.
     CFile file;
-    if (!file.open(path, "wb"))
+    if (host::replaceFile(path.path(), "", FilePerms::ownerOnly().rule()) ||
+        !file.open(path, "r+b"))
         throw std::runtime_error("error opening cache file for write: " + path.path());
     file.removeOnDestroy();
 
     std::vector<char> buffer(65536);
     int64_t total = 0;
+    // A line that comes back after minutes may stay silent for as long again, and one that many
+    // agents share is slow for hours. Only what trickles for ever ends.
+    SocketWatch watch({30min});
+    int64_t counted = 0;
     const auto receive = [&](CTCPSocket::WaitTypes wait, size_t most) {
-        const SocketWatch watch({1min});
+        const SocketWatch pause({5min});
         int error;
         const int length = socket.read(wait, buffer.data(), int(most), error);
         if (const host::ErrorCode over = SocketWatch::over())
@@ -59,6 +66,10 @@ CPath downloadInstaller(CTCPSocket& socket, int64_t size,
         total += int64_t(block.size());
         if (total > largest)
             throw std::runtime_error("bad filesize");
+        if (total - counted >= int64_t(buffer.size())) {
+            counted = total;
+            watch.restart({30min});
+        }
         if (!file.writeBytes(block.data(), block.size()))
             break;
         LOG(AUTO_UPDATER, DBG3) << "Received " << block.size() << " bytes [Total: " << total

@@ -2,7 +2,11 @@
 
 #include <gmock/gmock.h>
 
+#include <atomic>
+#include <filesystem>
 #include <future>
+#include <stdexcept>
+#include <thread>
 
 #include "host/clock.h"
 #include "host/testing.h"
@@ -38,15 +42,53 @@ TEST(Download, endsWhenNothingComesAnyMore) {
     const peers::Server server([&](CTCPSocket& client) {
         peers::send(client, "##!/bin/sh\n");
         const auto end = isOver.get_future();
-        for (auto shift = 61s; end.wait_for(100ms) != std::future_status::ready; shift += 61s)
-            host::shiftClocks(shift, shift);
+        while (end.wait_for(100ms) != std::future_status::ready)
+            host::shiftClocks(61s, 61s);
     });
     CTCPSocket socket;
     ASSERT_TRUE(socket.connect("127.0.0.1", server.port()));
     EXPECT_THROW(downloadInstaller(socket, 0), std::runtime_error);
     isOver.set_value();
-    host::shiftClocks(0s, 0s);
     EXPECT_THAT(CPath::listEntries(CEnvironment::GetCacheDir()), testing::IsEmpty());
+}
+
+// Almost five minutes pass before each piece, and an hour altogether.
+TEST(Download, lastsForAsLongAsEnoughComes) {
+    const host::TestHost machine;
+    setupAppDataDir(machine.path() + "data");
+    for (const int size : {100'000, 1}) {
+        std::atomic<int64_t> received = 0;
+        const peers::Server server([&](CTCPSocket& client) {
+            peers::send(client, "##!/bin/sh\n");
+            for (int64_t sent = 10; sent < 12 * size + 10 && received >= 0; sent += size) {
+                while (received >= 0 && received < sent)
+                    std::this_thread::sleep_for(1ms);
+                host::shiftClocks(290s, 290s);
+                peers::send(client, std::string(size_t(size), 'x'));
+            }
+        });
+        CTCPSocket socket;
+        ASSERT_TRUE(socket.connect("127.0.0.1", server.port()));
+        bool isComplete = true;
+        try {
+            downloadInstaller(socket, 0, [&](int64_t bytes, int64_t) { received = bytes; });
+        } catch (const std::runtime_error&) {
+            isComplete = false;
+        }
+        received = -1;
+        EXPECT_EQ(isComplete, size > 1);
+    }
+}
+
+TEST(Download, showsTheInstallerToItsOwnerOnly) {
+    const host::TestHost machine;
+    setupAppDataDir(machine.path() + "data");
+    const peers::Server server([](CTCPSocket& client) { peers::send(client, "key_info"); });
+    CTCPSocket socket;
+    ASSERT_TRUE(socket.connect("127.0.0.1", server.port()));
+    using std::filesystem::perms;
+    EXPECT_EQ(std::filesystem::status(downloadInstaller(socket, 0).path()).permissions(),
+              perms::owner_read | perms::owner_write);
 }
 
 TEST(Download, doesNotFillTheDisk) {

@@ -128,7 +128,6 @@ void AutoUpdate::run(std::atomic<bool>& isInstalling) {
     m_updater.beginAttempt();
     letMachineStart();
     isInstalling = true;
-    const SocketWatch watch({1800s});
     forgetWhatOlderBuildsCannotRead();
 
     LOG(AUTO_UPDATER, INFO) << "requesting update";
