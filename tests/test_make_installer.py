@@ -130,6 +130,7 @@ class MakeInstaller(unittest.TestCase):
                 ("publisher.key", "renewed.pem", ""),
                 ("publisher.key", "expired.pem", "expired"),
                 ("server.key", "bought.pem", "belongs to no certificate"),
+                ("server.key", "server.pem", "isn't for signing programs"),
                 ("server.pem", "server.pem", "failed"),
                 ("publisher.key", "bought.pfx", "holds no certificate")):
             with self.subTest(key=key, certificate=certificate):

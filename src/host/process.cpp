@@ -339,12 +339,6 @@ std::vector<pid_t> numbersIn(const std::string& folder) {
     return numbers;
 }
 
-std::optional<uid_t> ownerOf(pid_t process) {
-    struct stat status;
-    return stat(folderOf(process).c_str(), &status) == 0 ? std::optional(status.st_uid)
-                                                         : std::nullopt;
-}
-
 // Who started its program, whatever rights that has taken or dropped since. In a user's own
 // namespace he is 0.
 std::optional<uid_t> starterOf(pid_t process) {
@@ -484,6 +478,12 @@ std::vector<pid_t> childrenOf(pid_t process) {
 
 std::vector<pid_t> threadsOf(pid_t process) {
     return numbersIn(folderOf(process) + "/task");
+}
+
+std::optional<uid_t> ownerOf(pid_t process) {
+    struct stat status;
+    return stat(folderOf(process).c_str(), &status) == 0 ? std::optional(status.st_uid)
+                                                         : std::nullopt;
 }
 
 std::vector<pid_t> processesOf(uid_t user) {

@@ -4,6 +4,7 @@
 
 #include <functional>
 #include <map>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -79,6 +80,7 @@ size_t allowManyDescriptors();
 void endWithParent();
 
 std::vector<pid_t> processes();
+std::optional<uid_t> ownerOf(pid_t process);  // nobody when it has gone
 std::vector<pid_t> processesOf(uid_t user);
 std::vector<pid_t> childrenOf(pid_t process);
 std::vector<pid_t> threadsOf(pid_t process);

@@ -63,10 +63,10 @@ std::optional<std::string> detectInNewProcess(const Order& order) {
         host::kill(process);
         [[maybe_unused]] const auto killed = host::waitFor(process, {1s});
     }
-    const auto answer = SettingsFile(file).read();
+    const auto answer = host::readFile(file.path(), 0, largestAnswer);
     if (!end)  // a copy that it was just writing goes with the next one
         host::replaceFile(file.path(), "");
-    return answer && answer->size() <= largestAnswer ? *answer : std::string();
+    return answer ? *answer : std::string();
 }
 
 // First as the user at the console, then as our own.

@@ -1,5 +1,7 @@
 #include "agent/jobs/launch.h"
 
+#include <unistd.h>
+
 #include <algorithm>
 #include <array>
 #include <mutex>
@@ -65,13 +67,14 @@ public:
     }
 
 private:
-    // The file may also be what a runner has left that was killed. An upgrade moves the program of
-    // one that runs.
+    // The file may also be what a runner has left that was killed, and its number a user's process
+    // by now. An upgrade moves the program of one that runs.
     bool hasRunner() const {
-        const auto process = host::readFile(pidFile().path());
-        const auto program =
-            host::programOf(wholeNumber<pid_t>(process ? *process : "").value_or(0));
-        return program && CPath(*program).getFileName() == runnerName;
+        const auto number = host::readFile(pidFile().path());
+        const pid_t process = wholeNumber<pid_t>(number ? *number : "").value_or(0);
+        const auto program = host::programOf(process);
+        return program && CPath(*program).getFileName() == runnerName &&
+               host::ownerOf(process) == geteuid();
     }
 
     struct InUse {

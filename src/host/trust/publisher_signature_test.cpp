@@ -32,6 +32,16 @@ protected:
         std::ofstream(m_installer) << content;
         m_certificates.signInstaller(m_installer, publisher);
     }
+    // Also with a certificate that the tool refuses.
+    void signAnyhow(const std::string& publisher) const {
+        std::ofstream(m_installer) << "x";
+        const std::string message = m_certificates.run(
+            {"openssl", "cms", "-sign", "-binary", "-outform", "DER", "-in", m_installer, "-signer",
+             m_certificates.pem(publisher), "-inkey", m_certificates.key(publisher)});
+        std::ofstream(m_installer, std::ios::app)
+            << message << std::string(6, '\0') << char(message.size() >> 8) << char(message.size())
+            << "HARLSIG1";
+    }
     host::ErrorCode trustOfInstaller() const { return host::checkPublisher(m_installer).trust; }
 
     host::TestHost m_machine;
@@ -152,7 +162,7 @@ TEST_F(PublisherSignature, needsACertificateForPrograms) {
     m_certificates.make("general", "/O=Org", {}, "root");
     for (const auto& [name, expected] : std::map<std::string, host::ErrorCode>{
              {"server", Error::UseMismatch}, {"cipher", Error::UseMismatch}, {"general", 0}}) {
-        sign("x", name);
+        signAnyhow(name);
         EXPECT_EQ(trustOfInstaller(), expected) << name;
     }
 }
