@@ -266,20 +266,24 @@ check_folder() {
     # A removal takes it along.
     [ -d "$data/secure" ] || [ ! -e "$data" ] ||
         fail "$data isn't the agent's. Choose another folder."
-    # Whoever can rename a folder can put one of his own in its place.
+    check_way
+    blocked=$(read_only "$base" "$state" "$autostart" "$units")
+    [ -z "$blocked" ] || fail "Nothing is installed, as $blocked can't be written."
+}
+
+# Whoever can rename a folder can put one of his own in its place.
+check_way() {
     place=$(readlink -m "$base")
     [ -k "$place" ] || while [ -n "$place" ] && ! is_open "$place"; do
         place=${place%/*}
     done
     [ -z "$place" ] || fail "Others can change $place. Choose another folder."
-    blocked=$(read_only "$base" "$state" "$autostart" "$units")
-    [ -z "$blocked" ] || fail "Nothing is installed, as $blocked can't be written."
 }
 
 # Until deploy.ini is gone, which may hold a key, nobody else enters the folder. The reserve is for
 # what has to be written after the exchange, in case the disk fills until then.
 unpack() {
-    mkdir -p -m 755 "$base" && mkdir -m 700 "$other" && touch "$other/$marker" &&
+    mkdir -m 700 "$other" && touch "$other/$marker" &&
         tail -n "+$archive_line" /proc/self/fd/8 | head -c "$archive_size" |
         tar -xzo --no-overwrite-dir -C "$other" &&
         head -c 1000000 /dev/zero >"$other/reserve" &&
@@ -354,6 +358,9 @@ take_over_site() {
 
 prepare() {
     rm -rf "$other" "$spare"
+    mkdir -p -m 755 "$base"
+    # Where everybody can make folders, another may have been quicker.
+    [ "$programs" = "$registered" ] || check_way
     reason=$(unpack 2>&1) ||
         fail "Nothing has changed: the disk is full, or this file damaged." \
             "$(echo "$reason" | head -n 1)"

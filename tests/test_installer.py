@@ -69,6 +69,15 @@ class Installer(unittest.TestCase):
         settings.write_text(re.sub("reconnect_timestamp=.*\n", "", settings.read_text()))
         self.machine.start()
 
+    def install_while(self, command, script, *arguments):
+        """The script runs when the installer calls that command."""
+        program = self.machine.write(f"path/{command}", f"""#!/bin/sh
+            {script}
+            exec {shutil.which(command)} "$@" """)
+        program.chmod(0o755)
+        self.machine.install("env", f"PATH={program.parent}:{os.environ['PATH']}", self.setup,
+                             *arguments)
+
     def files(self):
         return {path: path.read_bytes() for path in self.machine.agent.rglob("*")
                 if path.is_file()}
@@ -135,12 +144,7 @@ class Installer(unittest.TestCase):
                      lambda: not self.machine.last_version.exists())
 
     def test_is_whole_though_its_file_is_made_anew_meanwhile(self):
-        tar = self.machine.write("path/tar", f"""#!/bin/sh
-            rm {self.setup} && touch {self.setup}
-            exec {shutil.which("tar")} "$@" """)
-        tar.chmod(0o755)
-        self.machine.install("env", f"PATH={tar.parent}:{os.environ['PATH']}", self.setup,
-                             "REMOVE_INSTALLER=1")
+        self.install_while("tar", f"rm {self.setup} && touch {self.setup}", "REMOVE_INSTALLER=1")
         self.assertTrue(self.setup.exists())  # it is another's now
         self.machine.run("setup", "--remove")
         self.assertFalse(self.machine.agent.exists())
@@ -305,6 +309,9 @@ class Installer(unittest.TestCase):
             with self.assertRaisesRegex(Failure, f"others can change {share}"):
                 self.machine.install(setup, f"INSTALLDIR={share}")
         self.assertEqual({*share.iterdir()}, content)
+        late = self.machine.folder / "late"
+        with self.assertRaisesRegex(Failure, f"Others can change {late}"):
+            self.install_while("flock", f"mkdir {late} && chown 1000 {late}", f"INSTALLDIR={late}")
         self.assertFalse((self.machine.folder / "taken_in").exists())
 
 
