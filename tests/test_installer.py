@@ -271,9 +271,11 @@ class Installer(unittest.TestCase):
             removal = self.machine.start(self.machine.agent / "setup", "--remove", "SEND_FAREWELL=")
             time.sleep(moment * 0.1)
             os.killpg(removal.pid, signal.SIGKILL)
-            if not self.machine.agent.exists():
+            if not (self.machine.agent / "setup").exists():
                 break
-        self.assertFalse(self.machine.base.exists() or self.machine.registrations())
+        # In its last moment there is still the marked folder, which the next installation takes.
+        left = {*self.machine.base.rglob("*")} - {self.machine.agent, self.machine.agent / MARKER}
+        self.assertFalse(left or self.machine.registrations())
 
     def test_it_believes_no_folder_of_others(self):
         share = self.machine.folder / "share"
