@@ -53,10 +53,11 @@ read_only() {
 }
 
 show_help() {
-    sed -n '2,/^# Whatever/{/^# Whatever/!s/^# \{0,1\}//p}' "$self"
+    sed -n '2,/^# Whatever/{/^# Whatever/!s/^# \{0,1\}//p}' <&8
 }
 
 read_arguments() {
+    exec 8<"$0"  # an agent that is to upgrade once more makes the file anew while this one reads it
     self=$(readlink -f "$0")  # the agent names it by a descriptor
     task=install folder='' only_me='' farewell=yes used_up='' unknown='' by_agent=''
     [ "$archive_size" != 0 ] || folder=${self%/*}
@@ -113,7 +114,9 @@ find_places() {
     spare=$programs.spare
     base=${programs%/*}
     real=$(readlink -m "$base")/${programs##*/}  # as processes name it
-    data=$(sed -n 's/^appdata=//p' "$programs/settings.ini" 2>/dev/null)
+    # Where others can write it may be a pipe, which never ends, or a device.
+    data=$(! is_agent "$programs" || is_open "$programs" ||
+        sed -n 's/^appdata=//p' "$programs/settings.ini" 2>/dev/null)
     data=${data:-$base/data}
     settings=$data/secure/settings.ini
     logs=${logs:-$base}
@@ -188,17 +191,24 @@ processes() {
         done
 }
 
+# The agent's own. A user can run anything by that name, in a view of hers of the disks.
+services() {
+    for process in $(processes harlen-services); do
+        ! grep -qs "^Uid:.$(id -u)[[:space:]]" "/proc/$process/status" || echo "$process"
+    done
+}
+
 stop_agent() {
     ! has_systemd || systemctl "--$scope" stop harlen-services
-    for process in $(processes harlen-services); do
+    for process in $(services); do
         kill "$process"
     done
     waited=0
-    while [ -n "$(processes harlen-services)" ] && [ "$waited" -lt 40 ]; do
+    while [ -n "$(services)" ] && [ "$waited" -lt 40 ]; do
         sleep 1
         waited=$((waited + 1))
     done
-    for process in $(processes harlen-services) $(processes harlen-client); do
+    for process in $(services) $(processes harlen-client); do
         kill -KILL "$process"
     done
     sleep 0.2  # their locks go a little later than they do
@@ -211,7 +221,7 @@ start_agent() {
     ! in_chroot || return 0
     # Whoever installs the agent may be what systemd lets it wait for.
     if ! has_systemd || ! systemctl "--$scope" start --no-block harlen-services; then
-        "$programs/harlen-services" </dev/null >/dev/null 3>&- 9>&- &
+        "$programs/harlen-services" </dev/null >/dev/null 3>&- 8<&- 9>&- &
     fi
 }
 
@@ -231,16 +241,17 @@ check_caller() {
         fail "This machine has an agent for everybody. You can't have one beside it."
     elif [ "$scope" = system ] && [ -z "$machine" ]; then
         theirs=$(users_with_agents)
-        [ -z "$theirs" ] || fail "Nothing is installed, as these users have agents of their own," \
-            "which have to be removed first:" $theirs
+        [ -z "$theirs" ] || fail "Nothing is installed, as users have agents of their own, which" \
+            "have to be removed first. These files tell of them:" $theirs
     fi
     check_folder
 }
 
 # A home may lie on a server that doesn't answer.
 users_with_agents() {
-    getent passwd | timeout -s KILL 10 sh -c 'while IFS=: read -r user _ id _ _ home _; do
-        [ ! -e "$home/.local/state/harlen/user/$id/products.json" ] || echo "$user"
+    getent passwd | timeout -s KILL 10 sh -c 'while IFS=: read -r _ _ id _ _ home _; do
+        file=$home/.local/state/harlen/user/$id/products.json
+        [ ! -e "$file" ] || echo "$file"
     done'
 }
 
@@ -255,26 +266,30 @@ check_folder() {
     # A removal takes it along.
     [ -d "$data/secure" ] || [ ! -e "$data" ] ||
         fail "$data isn't the agent's. Choose another folder."
-    # Whoever can rename a folder can put one of his own in its place.
+    check_way
+    blocked=$(read_only "$base" "$state" "$autostart" "$units")
+    [ -z "$blocked" ] || fail "Nothing is installed, as $blocked can't be written."
+}
+
+# Whoever can rename a folder can put one of his own in its place.
+check_way() {
     place=$(readlink -m "$base")
     [ -k "$place" ] || while [ -n "$place" ] && ! is_open "$place"; do
         place=${place%/*}
     done
     [ -z "$place" ] || fail "Others can change $place. Choose another folder."
-    blocked=$(read_only "$base" "$state" "$autostart" "$units")
-    [ -z "$blocked" ] || fail "Nothing is installed, as $blocked can't be written."
 }
 
 # Until deploy.ini is gone, which may hold a key, nobody else enters the folder. The reserve is for
 # what has to be written after the exchange, in case the disk fills until then.
 unpack() {
-    mkdir -p -m 755 "$base" && mkdir -m 700 "$other" && touch "$other/$marker" &&
-        tail -n "+$archive_line" "$self" | head -c "$archive_size" |
+    mkdir -m 700 "$other" && touch "$other/$marker" &&
+        tail -n "+$archive_line" /proc/self/fd/8 | head -c "$archive_size" |
         tar -xzo --no-overwrite-dir -C "$other" &&
         head -c 1000000 /dev/zero >"$other/reserve" &&
         put "$other/setup" sed \
-            "s/^archive_size=[0-9]*/archive_size=0/; $((archive_line - 1))q" "$self" &&
-        chmod 755 "$other/setup"
+            "s/^archive_size=[0-9]*/archive_size=0/; $((archive_line - 1))q" /proc/self/fd/8 &&
+        [ -s "$other/setup" ] && chmod 755 "$other/setup"
 }
 
 # The packages whose libraries these programs lack. Debian names the ones after the others.
@@ -322,6 +337,8 @@ take_over_site() {
         kept="$kept preload-en-us.rdf"
         if [ -s "$programs/server.lic" ] &&
             [ "$(company_in "$programs")" != "$(company_in "$other")" ]; then
+            # An agent has checked whose file this is, and the company may have a new name.
+            [ -n "$by_agent" ] || kept="$kept publisher.pem"
             kept="$kept server.lic"
         fi
     fi
@@ -341,6 +358,9 @@ take_over_site() {
 
 prepare() {
     rm -rf "$other" "$spare"
+    mkdir -p -m 755 "$base"
+    # Where everybody can make folders, another may have been quicker.
+    [ "$programs" = "$registered" ] || check_way
     reason=$(unpack 2>&1) ||
         fail "Nothing has changed: the disk is full, or this file damaged." \
             "$(echo "$reason" | head -n 1)"
@@ -441,9 +461,9 @@ take_place() {
     rm -f "$programs/reserve"
 }
 
-# A removal waits for the lock, and nothing else does.
+# While a removal waits for the lock, it holds another.
 give_way() {
-    ! grep -q -e "-> FLOCK .*:$(stat -c %i "$lock") " /proc/locks ||
+    flock -n "$lock.removal" true ||
         fail "The agent is about to be removed, as was just ordered. Install it again afterwards."
 }
 
@@ -506,7 +526,7 @@ install_agent() {
         # What has been reported is there after a power failure, too.
         sync -f "$base" "$state" "$autostart" "$units"
         rm -rf "$other"
-        [ -z "$used_up" ] || rm -f "$used_up"
+        [ ! "$used_up" -ef /proc/self/fd/8 ] || rm -f "$used_up"
         give_way
         report
     elif [ -n "$can_return" ]; then
@@ -554,7 +574,7 @@ remove_agent() {
     rm "$programs/setup"
     rm -rf "$programs"
     rmdir "$base"
-    rm -f "$lock"
+    rm -f "$lock" "$lock.removal"
     [ "$scope" = user ] || in_chroot || rm -rf "$machine/run/harlen"  # may be shared with an image
     left=$(ls -d "$@" "$other" "$programs" "$base" 2>/dev/null)
     [ -z "$left" ] || fail "The agent is removed, but these are left:" $left
@@ -567,13 +587,14 @@ open_log() {
     mkdir -p "$logs" && true >>"$log" && exec >>"$log" 2>&1
 }
 
-# Others can't open the file, and so can't hold it.
+# take_lock COMMAND...: the command gets the lock's descriptor. Others can't open the files, and so
+# can't hold them.
 take_lock() {
     mkdir -p "${lock%/*}"
-    (umask 077 && true >>"$lock") || fail "$lock can't be written."
+    (umask 077 && true >>"$lock" >>"$lock.removal") || fail "$lock can't be written."
     exec 9>>"$lock"
     # A removal takes the file along.
-    flock -w "$1" 9 && [ "$lock" -ef /proc/self/fd/9 ] || fail "Another installation is running."
+    "$@" 9 && [ "$lock" -ef /proc/self/fd/9 ] || fail "Another installation is running."
 }
 
 main() {
@@ -588,7 +609,7 @@ main() {
         install)
             check_caller
             open_log
-            take_lock 0
+            take_lock flock -n
             install_agent
             ;;
         remove)
@@ -598,7 +619,8 @@ main() {
             [ "$programs" = "$registered" ] || ! is_open "$programs" ||
                 fail "Nothing is removed: others can change $programs."
             open_log
-            take_lock 600  # who orders a removal doesn't ask again
+            # Who orders a removal doesn't ask again.
+            take_lock flock -s "$lock.removal" flock -w 600
             remove_agent
             ;;
         restart)

@@ -69,6 +69,15 @@ class Installer(unittest.TestCase):
         settings.write_text(re.sub("reconnect_timestamp=.*\n", "", settings.read_text()))
         self.machine.start()
 
+    def install_while(self, command, script, *arguments):
+        """The script runs when the installer calls that command."""
+        program = self.machine.write(f"path/{command}", f"""#!/bin/sh
+            {script}
+            exec {shutil.which(command)} "$@" """)
+        program.chmod(0o755)
+        self.machine.install("env", f"PATH={program.parent}:{os.environ['PATH']}", self.setup,
+                             *arguments)
+
     def files(self):
         return {path: path.read_bytes() for path in self.machine.agent.rglob("*")
                 if path.is_file()}
@@ -114,6 +123,40 @@ class Installer(unittest.TestCase):
                         self.machine.install(upgrade)
                 self.await_login(NEW)
                 self.assertEqual(site.read_bytes() != before, does_follow)
+
+    def test_only_upgrades_of_its_own_company_bring_another_publisher(self):
+        own, second = self.machine.keys, self.machine.folder / "second"
+        certificates.make_publisher(second, "Development")
+        self.machine.make_site(*self.machine.appliance, company="other")
+        self.machine.keys = second
+        with self.assertRaisesRegex(Failure, "keeps the site of another company"):
+            self.machine.install(self.machine.make_installer("foreign.run", NEW))
+        self.await_login(NEW)
+
+        # The own one has a new name, and a new certificate beside the old one.
+        with (own / "publisher.pem").open("ab") as certificates_file:
+            certificates_file.write((second / "publisher.pem").read_bytes())
+        for keys, version in (own, NEXT), (second, OLD):
+            self.machine.keys = keys
+            self.appliance.order(self.machine.make_installer("upgrade.run", version))
+            self.await_login(version)
+            wait_for("the end of the installation",
+                     lambda: not self.machine.last_version.exists())
+
+    def test_is_whole_though_its_file_is_made_anew_meanwhile(self):
+        self.install_while("tar", f"rm {self.setup} && touch {self.setup}", "REMOVE_INSTALLER=1")
+        self.assertTrue(self.setup.exists())  # it is another's now
+        self.machine.run("setup", "--remove")
+        self.assertFalse(self.machine.agent.exists())
+
+    def test_waits_for_no_program_of_a_user(self):
+        program = self.machine.agent / "harlen-services"
+        users = self.machine.start("unshare", "--mount", "sh", "-c", f"""
+            mount --bind {shutil.which("sleep")} {program} && trap "" TERM &&
+            exec setpriv --reuid 1000 --clear-groups {program} 600""")
+        wait_for("the user's program", lambda: users.pid in self.machine.processes(program.name))
+        self.machine.install(self.setup)
+        self.assertIsNone(users.poll())
 
     def test_upgrades_where_the_folder_is_elsewhere(self):
         self.machine.end()
@@ -228,9 +271,11 @@ class Installer(unittest.TestCase):
             removal = self.machine.start(self.machine.agent / "setup", "--remove", "SEND_FAREWELL=")
             time.sleep(moment * 0.1)
             os.killpg(removal.pid, signal.SIGKILL)
-            if not self.machine.agent.exists():
+            if not (self.machine.agent / "setup").exists():
                 break
-        self.assertFalse(self.machine.base.exists() or self.machine.registrations())
+        # In its last moment there is still the marked folder, which the next installation takes.
+        left = {*self.machine.base.rglob("*")} - {self.machine.agent, self.machine.agent / MARKER}
+        self.assertFalse(left or self.machine.registrations())
 
     def test_it_believes_no_folder_of_others(self):
         share = self.machine.folder / "share"
@@ -238,6 +283,7 @@ class Installer(unittest.TestCase):
         (share / "harlen-client").write_text(f"#!/bin/sh\ntouch {self.machine.folder}/taken_in\n")
         (share / "harlen-client").chmod(0o755)
         (share / MARKER).touch()
+        os.mkfifo(share / "settings.ini")  # whoever opens it waits for ever
         for path in share, *share.iterdir():
             os.chown(path, 1000, 1000)
         setup = shutil.copy(self.setup, share)
@@ -265,6 +311,9 @@ class Installer(unittest.TestCase):
             with self.assertRaisesRegex(Failure, f"others can change {share}"):
                 self.machine.install(setup, f"INSTALLDIR={share}")
         self.assertEqual({*share.iterdir()}, content)
+        late = self.machine.folder / "late"
+        with self.assertRaisesRegex(Failure, f"Others can change {late}"):
+            self.install_while("flock", f"mkdir {late} && chown 1000 {late}", f"INSTALLDIR={late}")
         self.assertFalse((self.machine.folder / "taken_in").exists())
 
 
