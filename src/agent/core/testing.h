@@ -114,6 +114,16 @@ public:
         }
     }
 
+    // Until the next moment of its grid, which is at random. Lets that time pass, too, without a
+    // look at what the agent would do meanwhile.
+    int64_t untilItsTurn() {
+        CClientConnector policy(store, plan().isPassive() ? "PassiveReconnect" : "ActiveReconnect",
+                                now);
+        const int64_t wait = policy.untilNextMoment(now);
+        pass(wait);
+        return wait;
+    }
+
     // The appliance lets it in.
     void logIn() {
         settings.setOnlineHeartbeat(now.wall);
