@@ -477,7 +477,7 @@ const struct {
     {{"small company", 12, 300}, {ordinaryDays}},
     {{"small company, two nodes", 12, 300, 2}, {ordinaryDays, daysOfNodes, daysOfTheirKeepers}},
     {{"medium company, the first of two nodes is nearer", 500, 300, 2, 0, false, true},
-     {daysOfNodes, daysOfTheirKeepers}},
+     {daysOfTheirKeepers}},
     {{"two machines with one key", 2, 300},
      {{{"they log in all day",
         [](Fleet& fleet) {
@@ -488,7 +488,7 @@ const struct {
     {{"large company, two nodes", 50'000, 20, 2, 30'000},
      {ordinaryDays, daysOfNodes, daysOfTheirKeepers}},
     {{"large company, the first of two nodes is nearer", 50'000, 20, 2, 0, false, true},
-     {daysOfNodes, daysOfTheirKeepers}},
+     {daysOfTheirKeepers}},
     {{"large company, five nodes", 50'000, 20, 5, 12'000}, {daysOfNodes}},
     {{"laptops of a large company", 50'000, 20},
      {{{"1000 start", startLaptops}, {"1000 are closed three times", closeLidsThreeTimes}}}},

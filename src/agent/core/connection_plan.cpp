@@ -307,7 +307,7 @@ void ConnectionPlan::ended(const ConnectionEnd& end, const Moment& now) {
             LOG(HARLEN_CLIENT, WARNING)
                 << m_host << " soon ends each connection -- another machine may have the same key";
         noteFailure(now);
-        if (anotherAppliance(now))
+        if (anotherAppliance(now))  // none that was as useless within the hour
             policy().reconnectSoon(now);
         else
             policy().CalcReconnectTimestamp(aMinuteAfter(now));

@@ -457,6 +457,16 @@ TEST_F(Nodes, getTheAgentWhenTheListSaysSo) {
     EXPECT_EQ(hostAfter(2500), "a") << "that it comes first isn't new, but somebody has said so";
 }
 
+TEST_F(Nodes, getTheAgentThoughAFullOneIsSendingItOn) {
+    list({{"a", Node}, {"b", Node}, {"c", Node}});
+    EXPECT_EQ(hostAfter(0), "a");
+    m_full = {"a"};
+    configure();
+    list({{"c", Node}, {"b", Node}, {"a", Node}});
+    configure();
+    EXPECT_EQ(hostAfter(2500), "c");
+}
+
 TEST_F(Nodes, areTriedAgainThoughTheyFailedInTheSecondOfTheLogIn) {
     m_failing = {{"a", {}}};
     list({{"a", Node}, {"b", Node}});

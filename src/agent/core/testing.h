@@ -114,8 +114,8 @@ public:
         }
     }
 
-    // Until the next moment of its grid, which is at random. Lets that time pass, too, without a
-    // look at what the agent would do meanwhile.
+    // Lets the time pass until its next turn, which is at random since the last log-in. What it
+    // would do before that is left undone.
     int64_t untilItsTurn() {
         CClientConnector policy(store, plan().isPassive() ? "PassiveReconnect" : "ActiveReconnect",
                                 now);
