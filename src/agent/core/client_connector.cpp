@@ -187,7 +187,7 @@ int CClientConnector::reconnectPeriod(const Moment& now) {
     return std::clamp(count / rate, 1, hour);
 }
 
-int64_t CClientConnector::untilNextMoment(const Moment& now) {
+int64_t CClientConnector::untilTurn(const Moment& now) {
     const int epoch = m_store->getInt(reconnectEpoch, randomBelow(hour));
     const int period = reconnectPeriod(now);
     // Not (now - epoch), which is negative where the clock says 1970.
@@ -195,7 +195,7 @@ int64_t CClientConnector::untilNextMoment(const Moment& now) {
 }
 
 void CClientConnector::CalcReconnectTimestamp(const Moment& now) {
-    const int64_t wait = untilNextMoment(now);
+    const int64_t wait = untilTurn(now);
     LOG(NONE, DBG1) << "Next reconnect attempt at [" << now.wall + wait << "] which is in [" << wait
                     << "] seconds.";
     m_reconnect = now.monotonic + wait;

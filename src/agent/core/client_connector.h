@@ -58,7 +58,8 @@ public:
     // Or when all who come back within those seconds have done so, unless the grid is as quick.
     void reconnectAfterOthers(const Moment& now);
 
-    int64_t untilNextMoment(const Moment& now);  // of the grid
+    // Seconds to the next moment of the grid.
+    int64_t untilTurn(const Moment& now);
 
     // Some seconds within a period of the grid.
     int64_t randomDelay(const Moment& now);

@@ -119,7 +119,7 @@ public:
     int64_t untilItsTurn() {
         CClientConnector policy(store, plan().isPassive() ? "PassiveReconnect" : "ActiveReconnect",
                                 now);
-        const int64_t wait = policy.untilNextMoment(now);
+        const int64_t wait = policy.untilTurn(now);
         pass(wait);
         return wait;
     }
