@@ -27,6 +27,7 @@ struct Company {
     uint32_t nodes = 0;      // "n1:443" and so on; 0: there is but "site:443"
     uint64_t threshold = 0;  // how many agents each node wants at most; 0: as many as come
     bool isPassive = false;
+    bool isFirstPreferred = false;  // of the nodes
 };
 
 enum class Health {
@@ -34,6 +35,7 @@ enum class Health {
     Busy,  // answers 503
     Dead,  // refuses connections
     Mute,
+    Mad,  // throws every agent out ten seconds after its log-in
 };
 
 struct Machine {
@@ -115,15 +117,22 @@ public:
         pass(seconds);
         set(Health::Good);
     }
+    void beAway(const std::string& host, int64_t seconds) {
+        set(host, Health::Dead);
+        pass(seconds);
+        set(host, Health::Good);
+    }
 
     // This node, and all others on.
     void switchOff(uint32_t node) {
         m_nodes.clear();
         for (uint32_t id = 1; id <= m_company.nodes; ++id) {
             m_nodes.push_back({id, id != node, "n" + std::to_string(id), 443, false, 0});
-            m_hosts["n" + std::to_string(id) + ":443"];
+            m_hosts[nameOf(id)];
         }
     }
+    static std::string nameOf(uint32_t node) { return "n" + std::to_string(node) + ":443"; }
+
     // All agents are told so, and how many they are.
     void changeSetting() {
         happen([this, hosts = m_hosts](Machine& machine) {
@@ -167,6 +176,8 @@ public:
     }
     void report(const char* what) {
         int64_t count = 0, most = 0, away = 0, longest = 0;
+        const int64_t astray = std::ranges::count_if(
+            m_machines, [this](const Machine& machine) { return isAstray(machine.host); });
         for (const auto& [time, logIns] : m_logIns) {
             most = std::max(most, logIns);
             count += logIns;
@@ -179,7 +190,7 @@ public:
         }
         std::printf("  %-58s %7ld %5ld", what, count, most);
         if (!m_company.isPassive)
-            std::printf(" %6ld %6ld", away / int64_t(m_machines.size()), longest);
+            std::printf(" %6ld %6ld %6ld", away / int64_t(m_machines.size()), longest, astray);
         std::printf("\n");
     }
 
@@ -202,6 +213,17 @@ private:
         const bool isThere = std::ranges::any_of(
             m_hosts, [](const auto& entry) { return entry.second.health == Health::Good; });
         return m_service + (isThere ? m_now - m_serviceStart : 0);
+    }
+
+    // Connected to a node, though there is a better one.
+    bool isAstray(const std::string& host) const {
+        const auto best = std::ranges::find_if(m_nodes, [this](const RClusterNodeInfo& node) {
+            return node.isEnabled && m_hosts.at(nameOf(node.nodeID)).health == Health::Good;
+        });
+        const auto present = std::ranges::find(
+            m_nodes, host, [](const RClusterNodeInfo& node) { return nameOf(node.nodeID); });
+        return present != m_nodes.end() &&
+               (m_company.isFirstPreferred ? present != best : !present->isEnabled);
     }
 
     std::string search(const Machine& machine, std::vector<std::string> hosts) {
@@ -237,9 +259,12 @@ private:
         if (machine.isOnline && host.health == Health::Mute) {
             machine.patienceEnd = m_now + minute;
             m_events.push({machine.patienceEnd, index, &m_loseThePatience});
-        } else if (machine.isOnline && host.health == Health::Good) {
+        } else if (machine.isOnline &&
+                   (host.health == Health::Good || host.health == Health::Mad)) {
             ++m_logIns[m_now];
             logIn(index, host);
+            if (host.health == Health::Mad)
+                m_events.push({m_now + 10, index, &m_breakOff});
         } else {
             machine.agent.plan().ended({.isBusy = machine.isOnline && host.health == Health::Busy},
                                        machine.agent.now);
@@ -262,6 +287,8 @@ private:
         agent.config.clusterNodes.set(m_nodes);
         agent.config.clusterNodesChooseMethod.set("random");
         agent.config.clusterNodesOptions.set({});
+        if (m_company.isFirstPreferred)
+            agent.config.clusterPreferredNode.set(m_nodes.front());
         if (m_company.threshold) {
             agent.config.serverConnectionThreshold.set(m_company.threshold);
             agent.config.serverConnectionCount.set(agentsThere);
@@ -389,12 +416,68 @@ const std::vector<Day> daysOfNodes = {
      }},
 };
 
+const std::vector<Day> daysOfTheirKeepers = {
+    {"one restarts, and soon the next is switched off, then down",
+     [](Fleet& fleet) {
+         fleet.beAway("n1:443", 5 * minute);
+         fleet.pass(10 * minute);
+         fleet.switchOff(2);
+         fleet.changeSetting();
+         fleet.pass(hour);
+         fleet.beAway("n2:443", hour);
+     }},
+    {"each is switched off, down, and on again",
+     [](Fleet& fleet) {
+         for (const uint32_t node : {1, 2}) {
+             fleet.switchOff(node);
+             fleet.changeSetting();
+             fleet.pass(hour);
+             fleet.beAway(Fleet::nameOf(node), 20 * minute);
+             fleet.switchOff(0);
+             fleet.changeSetting();
+         }
+     }},
+    {"one restarts, and is switched off and on again",
+     [](Fleet& fleet) {
+         fleet.beAway("n1:443", 5 * minute);
+         fleet.switchOff(1);
+         fleet.changeSetting();
+         fleet.pass(5 * minute);
+         fleet.switchOff(0);
+         fleet.changeSetting();
+     }},
+    {"one is switched off, and the others are away for 15 seconds",
+     [](Fleet& fleet) {
+         fleet.switchOff(2);
+         fleet.changeSetting();
+         fleet.pass(day);
+         fleet.forget();
+         fleet.set(Health::Dead);
+         fleet.set("n2:443", Health::Good);
+         fleet.pass(15);
+         fleet.set(Health::Good);
+     }},
+    {"one is switched off and down, and 1000 laptops start",
+     [](Fleet& fleet) {
+         fleet.switchOff(2);
+         fleet.changeSetting();
+         fleet.pass(hour);
+         fleet.set("n2:443", Health::Dead);
+         fleet.pass(day);
+         fleet.forget();
+         startLaptops(fleet);
+     }},
+    {"one throws everybody out", [](Fleet& fleet) { fleet.set("n1:443", Health::Mad); }},
+};
+
 const struct {
     Company company;
     std::vector<std::vector<Day>> days;
 } plays[] = {
     {{"small company", 12, 300}, {ordinaryDays}},
-    {{"small company, two nodes", 12, 300, 2}, {ordinaryDays, daysOfNodes}},
+    {{"small company, two nodes", 12, 300, 2}, {ordinaryDays, daysOfNodes, daysOfTheirKeepers}},
+    {{"medium company, the first of two nodes is nearer", 500, 300, 2, 0, false, true},
+     {daysOfTheirKeepers}},
     {{"two machines with one key", 2, 300},
      {{{"they log in all day",
         [](Fleet& fleet) {
@@ -402,7 +485,10 @@ const struct {
             fleet.happen(start);
         }}}}},
     {{"large company", 50'000, 20}, {ordinaryDays}},
-    {{"large company, two nodes", 50'000, 20, 2, 30'000}, {ordinaryDays, daysOfNodes}},
+    {{"large company, two nodes", 50'000, 20, 2, 30'000},
+     {ordinaryDays, daysOfNodes, daysOfTheirKeepers}},
+    {{"large company, the first of two nodes is nearer", 50'000, 20, 2, 0, false, true},
+     {daysOfTheirKeepers}},
     {{"large company, five nodes", 50'000, 20, 5, 12'000}, {daysOfNodes}},
     {{"laptops of a large company", 50'000, 20},
      {{{"1000 start", startLaptops}, {"1000 are closed three times", closeLidsThreeTimes}}}},
@@ -413,7 +499,7 @@ const struct {
 
 int main(int count, char** arguments) {
     const std::string words = count > 1 ? arguments[1] : "";
-    std::printf("%68s %5s %6s %6s\n", "log-ins", "max/s", "away", "max");
+    std::printf("%68s %5s %6s %6s %6s\n", "log-ins", "max/s", "away", "max", "astray");
     for (const auto& [company, groups] : plays) {
         if (std::string(company.name).find(words) == std::string::npos)
             continue;

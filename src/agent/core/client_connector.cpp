@@ -187,11 +187,15 @@ int CClientConnector::reconnectPeriod(const Moment& now) {
     return std::clamp(count / rate, 1, hour);
 }
 
-void CClientConnector::CalcReconnectTimestamp(const Moment& now) {
+int64_t CClientConnector::untilTurn(const Moment& now) {
     const int epoch = m_store->getInt(reconnectEpoch, randomBelow(hour));
     const int period = reconnectPeriod(now);
     // Not (now - epoch), which is negative where the clock says 1970.
-    const int64_t wait = period - (now.wall + period - epoch % period) % period;
+    return period - (now.wall + period - epoch % period) % period;
+}
+
+void CClientConnector::CalcReconnectTimestamp(const Moment& now) {
+    const int64_t wait = untilTurn(now);
     LOG(NONE, DBG1) << "Next reconnect attempt at [" << now.wall + wait << "] which is in [" << wait
                     << "] seconds.";
     m_reconnect = now.monotonic + wait;

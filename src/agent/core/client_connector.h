@@ -58,6 +58,9 @@ public:
     // Or when all who come back within those seconds have done so, unless the grid is as quick.
     void reconnectAfterOthers(const Moment& now);
 
+    // Seconds to the next moment of the grid.
+    int64_t untilTurn(const Moment& now);
+
     // Some seconds within a period of the grid.
     int64_t randomDelay(const Moment& now);
 

@@ -157,6 +157,20 @@ void addServiceTargets(Draw& draw, const std::string& name, const Names& known) 
     }
 }
 
+// What can lead the agent elsewhere: neither the nodes' order nor who is their master.
+std::set<std::string> essence(Nodes nodes) {
+    std::set<std::string> texts;
+    for (RClusterNodeInfo& node : nodes) {
+        node.isMaster = false;
+        texts.insert(node.toString());
+    }
+    return texts;
+}
+
+std::set<std::string> essence(const HarlenClientSettings::Node& node) {
+    return essence(node ? Nodes{*node} : Nodes());
+}
+
 // Whether other appliances, or other ways to choose among them, may lead the agent elsewhere.
 bool isNews(const HarlenClientSettings& settings, const wire::HarlenClientConfig& config) {
     if (settings.clusterNodesChooseMethod() != *config.clusterNodesChooseMethod) {
@@ -168,7 +182,7 @@ bool isNews(const HarlenClientSettings& settings, const wire::HarlenClientConfig
         return true;
     }
     const auto differ = [](const auto& stored, const auto& sent) {
-        return !stored || dato::ar::archiveToString(*stored) != dato::ar::archiveToString(sent);
+        return !stored || essence(*stored) != essence(sent);
     };
     return differ(readable([&] { return settings.clusterNodes(); }), *config.clusterNodes) ||
            differ(readable([&] { return settings.clusterPreferredNode(); }),
@@ -185,13 +199,12 @@ bool storeCluster(HarlenClientSettings& settings, const wire::HarlenClientConfig
                          config.clusterNodesOptions.isSet()))
         return false;
     const wire::HarlenClientConfig& cluster = isClustered ? config : wire::HarlenClientConfig();
-    if (!isNews(settings, cluster))
-        return false;
+    const bool areNews = isNews(settings, cluster);
     settings.setClusterNodes(*cluster.clusterNodes);
     settings.setClusterNodesChooseMethod(*cluster.clusterNodesChooseMethod);
     settings.setClusterNodesOptions(*cluster.clusterNodesOptions);
     settings.setClusterPreferredNode(*cluster.clusterPreferredNode);
-    return true;
+    return areNews;
 }
 
 std::vector<Appliance> drawAppliances(const HarlenClientSettings& settings,

@@ -152,6 +152,13 @@ TEST_F(Cluster, noticesWhatIsNew) {
     EXPECT_TRUE(isNews());
     EXPECT_FALSE(isNews());
     EXPECT_THAT(addresses(), ElementsAre("n1:443", "any:443", "moved:443"));
+
+    std::vector<RClusterNodeInfo>& nodes = news.clusterNodes.value();
+    std::ranges::reverse(nodes);
+    nodes[0].isMaster = true;
+    news.clusterPreferredNode.set(nodes[1]);
+    EXPECT_FALSE(isNews()) << "the agent is well where it is";
+    EXPECT_TRUE(m_settings.clusterNodes()[0].isMaster);
     news = {};
     EXPECT_TRUE(isNews());
     EXPECT_THAT(addresses(), IsEmpty());

@@ -71,9 +71,8 @@ bool ConnectionPlan::isInWant(const Moment& now) const {
 std::vector<std::string> ConnectionPlan::hostsToAsk() const {
     std::vector<std::string> hosts, busy;
     for (const Appliance& appliance : m_appliances) {
-        const bool isBusy = recordOf(appliance.host).busy > m_letIn;
         if (appliance.kind != Appliance::Off)
-            (isBusy ? busy : hosts).push_back(appliance.host);
+            (recordOf(appliance.host).isBusy ? busy : hosts).push_back(appliance.host);
     }
     return hosts.empty() ? busy : hosts;
 }
@@ -118,9 +117,9 @@ ConnectionPlan::Step ConnectionPlan::search() {
 
 // It asks all appliances at the same time.
 bool ConnectionPlan::isSearchQuicker() const {
-    const auto hasFailed = [this](const Appliance& appliance) { return failureOf(appliance) != 0; };
+    const auto hasFailed = [](const auto& entry) { return entry.second.failed != 0; };
     return !m_hasSearched && !isHomeOpen() && hostsToAsk().size() > 2 &&
-           (isNew() || std::ranges::any_of(m_appliances, hasFailed));
+           (isNew() || std::ranges::any_of(m_records, hasFailed));
 }
 
 ConnectionPlan::Step ConnectionPlan::connect() {
@@ -135,7 +134,7 @@ ConnectionPlan::Step ConnectionPlan::leave(const Moment& now) {
     const Appliance* const other = m_sentOnAt <= now.monotonic ? anotherAppliance(now) : nullptr;
     if (other) {
         LOG(HARLEN_CLIENT, DBG1) << "Server connection threshold exceeded. Reconnecting.";
-        m_records[m_host].sentOn = now.monotonic;
+        m_records[m_host].useless = now.monotonic;
         m_preferred = other->host;
     }
     return {Step::Leave};
@@ -144,10 +143,10 @@ ConnectionPlan::Step ConnectionPlan::leave(const Moment& now) {
 // The process is about to start afresh. In a large fleet it may make but one attempt until then.
 void ConnectionPlan::keepPlace(const Moment& now) {
     policy().keepTurn(now);
-    const int64_t first = failureOf(nextAppliance());
+    const int64_t first = recordOf(nextAppliance().host).failed;
     std::vector<std::string> tried;
     for (const Appliance& appliance : m_appliances) {
-        if (failureOf(appliance) > first)
+        if (recordOf(appliance.host).failed > first)
             tried.push_back(appliance.host);
     }
     m_settings.setTriedNodes(escapedVectorToText(tried));
@@ -158,16 +157,10 @@ ConnectionPlan::Record ConnectionPlan::recordOf(const std::string& host) const {
     return found == m_records.end() ? Record() : found->second;
 }
 
-// When it failed since the last connection. 0: it didn't.
-int64_t ConnectionPlan::failureOf(const Appliance& appliance) const {
-    const int64_t time = recordOf(appliance.host).failed;
-    return time >= m_letIn ? time : 0;
-}
-
 // Each is tried once before any is tried again.
 const Appliance& ConnectionPlan::nextAppliance() const {
     return *std::ranges::min_element(m_appliances, {}, [this](const Appliance& appliance) {
-        return std::tuple(failureOf(appliance), appliance.kind == Appliance::Off,
+        return std::tuple(recordOf(appliance.host).failed, appliance.kind == Appliance::Off,
                           appliance.host != m_preferred);
     });
 }
@@ -177,13 +170,6 @@ bool ConnectionPlan::isAnotherNext() const {
            nextAppliance().kind != Appliance::Off;
 }
 
-// Whether it makes sense to leave a good connection for it.
-bool ConnectionPlan::isInviting(const Appliance& appliance, const Moment& now) const {
-    const Record record = recordOf(appliance.host);
-    const int64_t last = std::max(record.failed, record.sentOn);
-    return last == 0 || now.monotonic - last >= anHour;
-}
-
 // Where an appliance sends the agent that has too many, if anywhere. The site's hosts may be the
 // same appliances by other names, so they count only where no nodes are listed.
 const Appliance* ConnectionPlan::anotherAppliance(const Moment& now) const {
@@ -191,8 +177,9 @@ const Appliance* ConnectionPlan::anotherAppliance(const Moment& now) const {
         return appliance.kind != Appliance::SiteHost;
     });
     const auto found = std::ranges::find_if(m_appliances, [&](const Appliance& appliance) {
+        const int64_t useless = recordOf(appliance.host).useless;
         return appliance.kind == (areNodesListed ? Appliance::Node : Appliance::SiteHost) &&
-               appliance.host != m_host && isInviting(appliance, now);
+               appliance.host != m_host && (useless == 0 || now.monotonic - useless >= anHour);
     });
     return found == m_appliances.end() ? nullptr : &*found;
 }
@@ -220,23 +207,14 @@ void ConnectionPlan::disable() {
 }
 
 void ConnectionPlan::setAppliances(std::vector<Appliance> appliances, const Moment& now) {
-    if (appliances == m_appliances)
-        return;
     m_appliances = std::move(appliances);
-    const auto best = std::ranges::find_if(m_appliances, [&](const Appliance& appliance) {
-        return appliance.kind == Appliance::Node &&
-               (appliance.host == m_host || isInviting(appliance, now));
-    });
-    if (best == m_appliances.end())
-        return;
-    m_preferred = best->host;
-    if (m_phase != Phase::Connected || isPassive())
-        return;
+    const auto best = std::ranges::find(m_appliances, Appliance::Node, &Appliance::kind);
+    m_preferred = best == m_appliances.end() ? m_host : best->host;
     if (m_preferred == m_host) {
         m_moveAt = never;
-    } else if (m_moveAt == never) {
+    } else if (m_phase == Phase::Connected && !isPassive()) {
         LOG(HARLEN_CLIENT, INFO) << "Cluster nodes updated make reconnect";
-        m_moveAt = now.monotonic + m_active.randomDelay(now);
+        m_moveAt = std::min(m_moveAt, now.monotonic + m_active.randomDelay(now));
     }
 }
 
@@ -258,7 +236,7 @@ void ConnectionPlan::configure(const wire::HarlenClientConfig& config, const Mom
     }
     m_sentOnAt = never;
     if (*config.isClusteringSupported && config.serverConnectionThreshold.isSet() &&
-        config.serverConnectionCount.isSet() && m_phase == Phase::Connected &&
+        config.serverConnectionCount.isSet() && m_phase == Phase::Connected && m_moveAt == never &&
         isOneTooMany(*config.serverConnectionThreshold, *config.serverConnectionCount) &&
         anotherAppliance(now))
         m_sentOnAt = now.monotonic + policy().randomDelay(now);
@@ -267,16 +245,25 @@ void ConnectionPlan::configure(const wire::HarlenClientConfig& config, const Mom
 void ConnectionPlan::connected(const Moment& now) {
     m_phase = Phase::Connected;
     m_home = m_preferred = m_host;
-    m_records[m_host].failed = 0;
+    for (auto& [host, record] : m_records)
+        record = {.useless = host == m_host ? 0 : record.useless};
     m_letIn = m_lastContact = now.monotonic;
     m_hasSearched = false;
     policy().connected();
+    // A node that is switched off is but a refuge.
+    if (!isPassive() && isAnotherNext() && nextAppliance().kind == Appliance::Node)
+        m_moveAt = now.monotonic + anHour + m_active.randomDelay(now);
+}
+
+void ConnectionPlan::noteFailure(const Moment& now) {
+    Record& record = m_records[m_host];
+    record.failed = record.useless = now.monotonic;
 }
 
 void ConnectionPlan::planAfterFailure(const ConnectionEnd& end, const Moment& now) {
     if (end.isBusy) {
         constexpr int slowest = 8;
-        m_records[m_host].busy = now.monotonic;
+        m_records[m_host].isBusy = true;
         if (policy().slowness(now) < slowest)
             policy().SlowDown(anHour, now);
     }
@@ -299,7 +286,7 @@ void ConnectionPlan::ended(const ConnectionEnd& end, const Moment& now) {
     const Phase phase = std::exchange(m_phase, Phase::Idle);
     m_moveAt = m_sentOnAt = never;
     if (phase == Phase::Connecting || end.wasUseless)
-        m_records[m_host].failed = now.monotonic;
+        noteFailure(now);
     if (phase == Phase::Connecting)
         return planAfterFailure(end, now);
 
@@ -319,7 +306,11 @@ void ConnectionPlan::ended(const ConnectionEnd& end, const Moment& now) {
         if (!std::exchange(m_isClashTold, true))
             LOG(HARLEN_CLIENT, WARNING)
                 << m_host << " soon ends each connection -- another machine may have the same key";
-        policy().CalcReconnectTimestamp(aMinuteAfter(now));
+        noteFailure(now);
+        if (anotherAppliance(now))  // none that was as useless within the hour
+            policy().reconnectSoon(now);
+        else
+            policy().CalcReconnectTimestamp(aMinuteAfter(now));
     } else if (end.isAnotherWayNext || (end.wasUseless && isAnotherNext())) {
         policy().reconnectAtOnce();
     } else {
@@ -328,12 +319,14 @@ void ConnectionPlan::ended(const ConnectionEnd& end, const Moment& now) {
 }
 
 void ConnectionPlan::changed(const Moment& now) {
-    if (isPassive()) {
+    if (isPassive())
         m_isCheckInOwed = true;
-        m_passive.reconnectAtOnce();
-    } else if (m_phase == Phase::Idle && isAmongThree(m_changes, now)) {
-        m_active.reconnectAtOnce();
-    }
+    else if (m_phase != Phase::Idle || !isAmongThree(m_changes, now))
+        return;
+    m_records.clear();
+    m_hasSearched = false;
+    m_hasSecondTry |= m_appliances.size() > 1;
+    policy().reconnectAtOnce();
 }
 
 void ConnectionPlan::searched(const std::string& host) {

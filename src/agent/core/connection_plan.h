@@ -56,8 +56,8 @@ public:
 
     // What has happened:
 
-    // These are the appliances now, the best first. An agent that is connected to another one moves
-    // there, but not with all others at once.
+    // There is news of the appliances: these it may go to, the best first. An active agent that is
+    // connected to another one moves to the first node that is on, but not with all others at once.
     void setAppliances(std::vector<Appliance> appliances, const Moment& now);
     // An appliance that has too many agents tells them so, and the surplus goes to others in turn.
     void configure(const wire::HarlenClientConfig& config, const Moment& now);
@@ -88,11 +88,11 @@ public:
 private:
     enum class Phase { Idle, Connecting, Connected, Leaving };
 
-    // When an appliance last did what, in monotonic seconds. 0: never.
+    // How an appliance has treated the agent, and when, in monotonic seconds. 0: never.
     struct Record {
-        int64_t sentOn = 0;  // the agent to another one
-        int64_t failed = 0;  // since it let the agent in
-        int64_t busy = 0;
+        int64_t useless = 0;  // it failed or sent the agent on, and hasn't let it in since then
+        int64_t failed = 0;   // since any appliance has let the agent in
+        bool isBusy = false;  // likewise
     };
 
     bool isNew() const { return m_settings.lastConnectedNode().empty(); }
@@ -106,12 +106,11 @@ private:
     void keepPlace(const Moment& now);
 
     Record recordOf(const std::string& host) const;
-    int64_t failureOf(const Appliance& appliance) const;
     const Appliance& nextAppliance() const;  // there has to be one
     bool isAnotherNext() const;
     const Appliance* anotherAppliance(const Moment& now) const;
-    bool isInviting(const Appliance& appliance, const Moment& now) const;
     bool isHomeOpen() const;
+    void noteFailure(const Moment& now);
     void planAfterFailure(const ConnectionEnd& end, const Moment& now);
 
     HarlenClientSettings& m_settings;

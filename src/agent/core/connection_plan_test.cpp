@@ -173,8 +173,8 @@ const struct {
      InTurn, InTurn},
 };
 
-void expect(When when, FleetAgent& agent, const Fleet& fleet, const char* section) {
-    int64_t least = 0, most = 0, grid = 1;
+void expect(When when, FleetAgent& agent, const Fleet& fleet) {
+    int64_t least = 0, most = 0, grid = 0;
     switch (when) {
         case AtOnce:
             break;
@@ -201,7 +201,9 @@ void expect(When when, FleetAgent& agent, const Fleet& fleet, const char* sectio
     const int64_t wait = agent.untilNextAttempt();
     EXPECT_GE(wait, least);
     EXPECT_LE(wait, most);
-    EXPECT_EQ((agent.now.wall - agent.store.getInt("reconnect_epoch", 0, section)) % grid, 0);
+    if (grid != 0) {
+        EXPECT_EQ(agent.untilItsTurn(), grid) << "it was its turn";
+    }
 }
 
 TEST(ConnectionPlan, knowsTheNextAttempt) {
@@ -215,8 +217,7 @@ TEST(ConnectionPlan, knowsTheNextAttempt) {
                                                            : HarlenClientConnectionType::Active);
                 breakOff(agent, 60, {.isDone = true});
                 happen(agent);
-                expect(isPassive ? passive : active, agent, fleet,
-                       isPassive ? "PassiveReconnect" : "ActiveReconnect");
+                expect(isPassive ? passive : active, agent, fleet);
             }
         }
     }
@@ -293,6 +294,16 @@ protected:
                 return m_agent.plan().isConnected() ? m_agent.plan().host() : "";
             }
         }
+    }
+
+    // One that has the agent is away for five minutes, and others with it.
+    void restart(const std::set<std::string>& hosts) {
+        EXPECT_TRUE(hosts.contains(hostAfter(60)));
+        for (const std::string& host : hosts)
+            m_failing[host] = {};
+        m_agent.plan().ended({}, m_agent.now);
+        hostAfter(300);
+        m_failing = {};
     }
 
     FleetAgent m_agent{50'000, 20};  // whose turn comes every 2500 seconds
@@ -425,6 +436,84 @@ TEST_F(Nodes, areChangedInTurn) {
 
     list({{"b", Node}, {"c", Node}, {"a", Off}});
     EXPECT_EQ(hostAfter(2500), "b");
+}
+
+TEST_F(Nodes, getTheAgentWhenTheListSaysSo) {
+    const std::vector<Appliance> all{{"a", Node}, {"b", Node}};
+    list(all);
+    EXPECT_EQ(hostAfter(0), "a");
+    restart({"a"});
+    list({{"a", Node}, {"b", Off}});
+    EXPECT_EQ(hostAfter(2500), "a") << "b is to be maintained next";
+
+    restart({"a"});
+    list({{"b", Node}, {"a", Off}});
+    EXPECT_EQ(hostAfter(2500), "b");
+    list(all);
+    EXPECT_EQ(hostAfter(2500), "a") << "a is the nearest";
+
+    restart({"a"});
+    list(all);
+    EXPECT_EQ(hostAfter(2500), "a") << "that it comes first isn't new, but somebody has said so";
+}
+
+TEST_F(Nodes, getTheAgentThoughAFullOneIsSendingItOn) {
+    list({{"a", Node}, {"b", Node}, {"c", Node}});
+    EXPECT_EQ(hostAfter(0), "a");
+    m_full = {"a"};
+    configure();
+    list({{"c", Node}, {"b", Node}, {"a", Node}});
+    configure();
+    EXPECT_EQ(hostAfter(2500), "c");
+}
+
+TEST_F(Nodes, areTriedAgainThoughTheyFailedInTheSecondOfTheLogIn) {
+    m_failing = {{"a", {}}};
+    list({{"a", Node}, {"b", Node}});
+    EXPECT_EQ(hostAfter(0), "b");
+    m_failing = {};
+    list({{"a", Node}, {"b", Node}, {"c", Off}});
+    EXPECT_EQ(hostAfter(2500), "a");
+}
+
+TEST_F(Nodes, giveTheAgentRefugeWhileTheyAreOff) {
+    list({{"a", Node}, {"b", Node}, {"x", Off}});
+    EXPECT_EQ(hostAfter(0), "a");
+    restart({"a", "b"});
+    EXPECT_EQ(hostAfter(2500), "x");
+    m_failing = {{"a", {}}};
+    EXPECT_EQ(hostAfter(3600 + 2500), "b");
+
+    restart({"a", "b"});
+    EXPECT_EQ(hostAfter(2500), "x") << "when its turn has come";
+    list({{"s", SiteHost}, {"x", Off}, {"y", Off}});
+    EXPECT_EQ(hostAfter(10'000), "x") << "no node is on";
+}
+
+TEST_F(Nodes, areAllNewInAnotherNetwork) {
+    list({{"a", Node}, {"x", Off}});
+    m_failing = {{"a", {}}, {"x", {}}};
+    EXPECT_EQ(hostAfter(15), "");
+    m_failing.erase("a");
+    m_agent.plan().changed(m_agent.now);
+    EXPECT_EQ(hostAfter(0), "a");
+
+    list({{"a", Node}, {"b", Node}});
+    restart({"a", "b"});
+    m_failing = {{"a", {}}};
+    m_agent.plan().changed(m_agent.now);
+    EXPECT_EQ(hostAfter(51), "b") << "after all who come back to a";
+}
+
+TEST_F(Nodes, areLeftWhenTheyThrowTheAgentOut) {
+    list({{"a", Node}, {"b", Node}});
+    for (int i = 0; i < 4; ++i) {
+        breakOff(m_agent, 5);
+        EXPECT_EQ(m_agent.plan().host(), "a");
+    }
+    breakOff(m_agent, 5);
+    EXPECT_EQ(m_agent.plan().host(), "b");
+    EXPECT_GE(m_agent.untilNextAttempt(), 60) << "it isn't their fault";
 }
 
 }  // namespace

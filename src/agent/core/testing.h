@@ -114,6 +114,16 @@ public:
         }
     }
 
+    // Lets the time pass until its next turn, which is at random since the last log-in. What it
+    // would do before that is left undone.
+    int64_t untilItsTurn() {
+        CClientConnector policy(store, plan().isPassive() ? "PassiveReconnect" : "ActiveReconnect",
+                                now);
+        const int64_t wait = policy.untilTurn(now);
+        pass(wait);
+        return wait;
+    }
+
     // The appliance lets it in.
     void logIn() {
         settings.setOnlineHeartbeat(now.wall);
