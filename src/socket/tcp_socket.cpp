@@ -110,9 +110,10 @@ host::Descriptor CTCPSocket::takeFirst(std::vector<host::Descriptor>& attempts,
         std::vector<host::Watched> watched;
         for (const host::Descriptor& attempt : attempts)
             watched.push_back({attempt.get(), false, true});
-        if (giveUp(SocketWatch::waitFor(watched)))
-            break;
+        const int over = giveUp(SocketWatch::waitFor(watched));
         const auto ready = std::ranges::find(watched, true, &host::Watched::writable);
+        if (over || ready == watched.end())
+            break;
         const auto attempt = attempts.begin() + (ready - watched.begin());
         host::Descriptor ended = std::move(*attempt);
         attempts.erase(attempt);

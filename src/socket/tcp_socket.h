@@ -30,11 +30,11 @@ public:
     CTCPSocket() = default;
     ~CTCPSocket() override;
 
-    // Tries the host's addresses in their order, and the next one, too, when those before it don't
-    // answer soon: the first connection counts. The limit holds for all of them together, and for
-    // what a derived class does to begin; without one the system
-    // gives up in its own time. With 0 it returns false at once and leaves the attempt pending:
-    // when the handle has become writable, donate it to this socket. Throws for an unknown host.
+    // Tries the host's addresses in their order, and while one is slow to answer the next one as
+    // well: the first connection counts. The limit holds for all of them together, and for what a
+    // derived class does to begin; without one the system gives up in its own time. With 0 it
+    // returns false at once and leaves the attempt pending: when the handle has become writable,
+    // donate it to this socket. Throws for an unknown host.
     bool connect(const std::string& host, uint16_t port, const host::Wait& wait = {});
     // Why it didn't connect. 0: it wasn't the network.
     int connectError() const { return m_connectError; }
