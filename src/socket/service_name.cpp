@@ -1,6 +1,7 @@
 #include "socket/service_name.h"
 
-#include <cstdlib>
+#include <limits>
+#include <random>
 #include <stdexcept>
 #include <utility>
 
@@ -27,16 +28,20 @@ std::map<int, std::vector<net::HostPortPair>> CNetworkServiceName::resolve() con
         return {};
     }
 
-    // Those of weight 0 come first, in the order of the answer.
-    std::multimap<std::pair<int, uint32_t>, net::HostPortPair> sorted;
+    // Who arrives first when each comes at random, as often as its weight says. Those of weight 0
+    // never do: they are for when the others fail.
+    std::mt19937 random{std::random_device{}()};
+    const auto arrivalOf = [&](uint16_t weight) {
+        return weight ? std::exponential_distribution(double(weight))(random)
+                      : std::numeric_limits<double>::infinity();
+    };
+    std::multimap<std::pair<int, double>, net::HostPortPair> sorted;
     for (const host::SrvRecord& record : *records) {
         const auto target =
             net::parseHostPortPair(record.target + ":" + std::to_string(record.port));
         if (!target)  // the domain doesn't offer the service, or no host can have that name
             continue;
-        const uint32_t key =
-            record.weight ? 1 + uint32_t(rand() & 0x7FFF) % (record.weight * 65500u) : 0;
-        sorted.insert({{record.priority, key}, *target});
+        sorted.insert({{record.priority, arrivalOf(record.weight)}, *target});
     }
     std::map<int, std::vector<net::HostPortPair>> targets;
     for (const auto& [key, target] : sorted)

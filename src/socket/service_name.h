@@ -16,8 +16,8 @@ public:
     const std::string& toString() const { return m_name; }
 
     // Asks the DNS server for the hosts, by priority: the lowest number goes first. Those of equal
-    // priority are in the order in which to try them, which is another one each time. None when
-    // that fails, which is logged.
+    // priority are in the order in which to try them, which is another one each time: one of twice
+    // the weight comes first twice as often. None when that fails, which is logged.
     std::map<int, std::vector<net::HostPortPair>> resolve() const;
 
 private:

@@ -60,20 +60,36 @@ protected:
 TEST_F(Resolve, ordersTargets) {
     const auto targets = resolve([&](const std::string& question, const auto& reply) {
         EXPECT_NE(question.find(peers::dnsName(m_name)), question.npos);
-        reply(peers::dnsAnswer(question,
-                               {{m_name, cname, peers::dnsName("other.example")},
-                                {m_name, srv, peers::srvData(5, 0, 0, "")},
-                                {m_name, srv, peers::srvData(5, 0, 1, "a/b")},
-                                {m_name, srv, peers::srvData(20, 5, 1, "late.example")},
-                                {m_name, srv, peers::srvData(10, 65535, 2, "heavy.example")},
-                                {m_name, srv, peers::srvData(10, 0, 3, "b.example")},
-                                {m_name, srv, peers::srvData(10, 0, 4, "a.example")},
-                                {m_name, srv, peers::srvData(20, 5, 5, "later.example")}}));
+        reply(
+            peers::dnsAnswer(question, {{m_name, cname, peers::dnsName("other.example")},
+                                        {m_name, srv, peers::srvData(5, 0, 0, "")},
+                                        {m_name, srv, peers::srvData(5, 0, 1, "a/b")},
+                                        {m_name, srv, peers::srvData(20, 5, 1, "late.example")},
+                                        {m_name, srv, peers::srvData(10, 0, 3, "b.example")},
+                                        {m_name, srv, peers::srvData(10, 0, 4, "a.example")},
+                                        {m_name, srv, peers::srvData(10, 1, 2, "weighty.example")},
+                                        {m_name, srv, peers::srvData(20, 5, 5, "later.example")}}));
     });
     ASSERT_EQ(targets.size(), 2u);
     EXPECT_EQ(targets.begin()->first, 10);
-    EXPECT_THAT(targets.at(10), ElementsAre("b.example:3", "a.example:4", "heavy.example:2"));
+    EXPECT_THAT(targets.at(10), ElementsAre("weighty.example:2", "b.example:3", "a.example:4"));
     EXPECT_THAT(targets.at(20), UnorderedElementsAre("late.example:1", "later.example:5"));
+}
+
+TEST_F(Resolve, choosesByWeight) {
+    constexpr int questions = 200;
+    int heavyFirst = 0;
+    for (int i = 0; i < questions; ++i) {
+        const auto targets = resolve([&](const std::string& question, const auto& reply) {
+            reply(peers::dnsAnswer(question,
+                                   {{m_name, srv, peers::srvData(10, 10, 1, "light.example")},
+                                    {m_name, srv, peers::srvData(10, 30, 1, "heavy.example")}}));
+        });
+        heavyFirst += targets.at(10).front() == "heavy.example:1";
+    }
+    // 150 are to be expected. One run in a billion is out of these bounds.
+    EXPECT_GT(heavyFirst, questions / 2 + 12);
+    EXPECT_LT(heavyFirst, questions - 12);
 }
 
 TEST_F(Resolve, logsFailures) {

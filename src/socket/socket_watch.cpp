@@ -43,14 +43,14 @@ host::ErrorCode SocketWatch::over() {
     return innermost ? innermost->m_waiting.over() : host::ErrorCode(host::Error::None);
 }
 
-host::ErrorCode SocketWatch::waitFor(host::Watched socket) {
+host::ErrorCode SocketWatch::waitFor(std::span<host::Watched> sockets) {
     if (!innermost) {
-        host::waitForSockets({&socket, 1}, {});
+        host::waitForSockets(sockets, {});
         return host::Error::None;
     }
     bool isReady = false;
     host::waitUntil(innermost->m_waiting, [&](auto slice) {
-        isReady = host::waitForSockets({&socket, 1}, {slice}) != 0;
+        isReady = host::waitForSockets(sockets, {slice}) != 0;
         return isReady || over();
     });
     return isReady ? host::ErrorCode(host::Error::None) : over();

@@ -25,9 +25,9 @@ public:
     host::Wait share(int attempts) const;
 
     // For the sockets: TimedOut or Cancelled when the calling thread has to give up. The second
-    // waits until the socket is ready or that happens.
+    // waits until one of the sockets is ready or that happens.
     static host::ErrorCode over();
-    static host::ErrorCode waitFor(host::Watched socket);
+    static host::ErrorCode waitFor(std::span<host::Watched> sockets);
 
 private:
     static host::Waiting begin(host::Wait wait, const SocketWatch* outer);

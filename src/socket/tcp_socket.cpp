@@ -4,6 +4,7 @@
 #include <netinet/tcp.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <boost/endian/buffers.hpp>
 #include <cerrno>
 #include <limits>
@@ -12,9 +13,13 @@
 #include "socket/failing_peers.h"
 #include "socket/socket_watch.h"
 
+using namespace std::chrono_literals;
 using host::SocketError;
 
 namespace {
+
+// An address that is slow to answer may be dead: after this time the next one joins in.
+constexpr std::chrono::milliseconds headStart = 250ms;
 
 constexpr std::string_view messageTag = "msg:";
 
@@ -53,24 +58,24 @@ bool CTCPSocket::connect(const std::string& host, uint16_t port, const host::Wai
     }
 
     const SocketWatch watch(wait);
-    int attempt = 0, left = int(found.addresses.size());
-    for (net::SocketAddress& address : found.addresses) {
-        const host::Wait share = watch.share(left--);
+    std::vector<host::Descriptor> attempts;
+    for (size_t i = 0; i < found.addresses.size(); ++i) {
+        net::SocketAddress& address = found.addresses[i];
         address.setPort(port);
-        LOG(SOCK, DBG1) << m_label << "(" << attempt++ << ") connecting to: " << host << ":"
-                        << port;
-        if (startConnecting(address)) {
-            if (wait.limit == std::chrono::milliseconds(0)) {
-                m_connectError = SocketError::InProgress;
-                return false;
-            }
-            if (isConnectDone(share)) {
-                logSocketEvent("connected");
-                donateConnectedSocketHandle(getHandle(), host, port, {}, 0);
-                return m_connected;
-            }
+        LOG(SOCK, DBG1) << m_label << "(" << i << ") connecting to: " << host << ":" << port;
+        if (host::Descriptor started = startConnecting(address))
+            attempts.push_back(std::move(started));
+        if (wait.limit == 0ms && !attempts.empty()) {
+            adoptHandle(SOCKET(attempts[0].release()));
+            m_connectError = SocketError::InProgress;
+            return false;
         }
-        close();
+        const bool isLast = i + 1 == found.addresses.size();
+        if (host::Descriptor first = takeFirst(attempts, {isLast ? -1ms : headStart})) {
+            logSocketEvent("connected");
+            donateConnectedSocketHandle(SOCKET(first.release()), host, port, {}, 0);
+            return m_connected;
+        }
         if (SocketWatch::over())
             break;
     }
@@ -78,27 +83,52 @@ bool CTCPSocket::connect(const std::string& host, uint16_t port, const host::Wai
     return false;
 }
 
-bool CTCPSocket::startConnecting(const net::SocketAddress& address) {
-    const int handle = ::socket(address.family(), SOCK_STREAM | SOCK_CLOEXEC, 0);
-    if (handle < 0)
-        fail("ATCPSocket::createSocketHandle",
-             "error creating socket handle -- " + errorText(host::keepSocketError()));
-    adoptHandle(SOCKET(handle));
+// None when it fails at once.
+host::Descriptor CTCPSocket::startConnecting(const net::SocketAddress& address) {
+    host::Descriptor handle(::socket(address.family(), SOCK_STREAM | SOCK_CLOEXEC, 0));
+    if (!handle) {  // as for IPv6 where the system has none
+        LOG(SOCK, ERROR) << m_label << "error creating socket handle -- "
+                         << errorText(host::keepSocketError());
+        return handle;
+    }
+    adoptHandle(SOCKET(handle.get()));
     logSocketEvent("connecting");
-    if (::connect(handle, address.get(), address.size) != 0)
-        return host::keepSocketError() == SocketError::InProgress;
-    LOG(SOCK, DBG1) << "Socket " << static_cast<const void*>(this)
-                    << " connected immediately after connect ran blockSocket(false) (0)";
-    return true;
+    releaseHandle();
+    if (::connect(handle.get(), address.get(), address.size) == 0)
+        LOG(SOCK, DBG1) << "Socket " << static_cast<const void*>(this)
+                        << " connected immediately after connect ran blockSocket(false) (0)";
+    else if (host::keepSocketError() != SocketError::InProgress)
+        return host::Descriptor();
+    return handle;
 }
 
-bool CTCPSocket::isConnectDone(const host::Wait& share) const {
-    const SocketWatch watch(share);
-    if (waitFor(Writable))
-        return false;
+// The first attempt that succeeds, which ends the others. None when time is up or all have failed.
+host::Descriptor CTCPSocket::takeFirst(std::vector<host::Descriptor>& attempts,
+                                       const host::Wait& wait) const {
+    const SocketWatch watch(wait);
+    while (!attempts.empty()) {
+        std::vector<host::Watched> watched;
+        for (const host::Descriptor& attempt : attempts)
+            watched.push_back({attempt.get(), false, true});
+        const int over = giveUp(SocketWatch::waitFor(watched));
+        const auto ready = std::ranges::find(watched, true, &host::Watched::writable);
+        if (over || ready == watched.end())
+            break;
+        const auto attempt = attempts.begin() + (ready - watched.begin());
+        host::Descriptor ended = std::move(*attempt);
+        attempts.erase(attempt);
+        if (isConnectDone(ended.get())) {
+            attempts.clear();
+            return ended;
+        }
+    }
+    return host::Descriptor();
+}
+
+bool CTCPSocket::isConnectDone(int handle) const {
     int pending = 0;
     socklen_t size = sizeof pending;
-    if (getsockopt(int(getHandle()), SOL_SOCKET, SO_ERROR, &pending, &size) != 0)
+    if (getsockopt(handle, SOL_SOCKET, SO_ERROR, &pending, &size) != 0)
         LOG(SOCK, ERROR) << m_label << "getsockopt failed -- " << host::keepSocketError();
     if (pending == 0)
         return true;
@@ -138,7 +168,8 @@ int CTCPSocket::checkWatch() const {
 }
 
 int CTCPSocket::waitFor(Event event) const {
-    return giveUp(SocketWatch::waitFor({int(getHandle()), event == Readable, event == Writable}));
+    host::Watched socket{int(getHandle()), event == Readable, event == Writable};
+    return giveUp(SocketWatch::waitFor({&socket, 1}));
 }
 
 int CTCPSocket::giveUp(host::ErrorCode over) const {
@@ -277,6 +308,15 @@ void CTCPSocket::setSocketOption(Option option, bool value) {
         setsockopt(int(getHandle()), IPPROTO_TCP, TCP_NODELAY, &number, sizeof number);
     else
         setsockopt(int(getHandle()), SOL_SOCKET, SO_KEEPALIVE, &number, sizeof number);
+}
+
+bool CTCPSocket::hasLostItsAddress() const {
+    net::SocketAddress own;
+    if (getsockname(int(getHandle()), own.get(), &own.size) != 0)
+        return false;
+    own.setPort(0);
+    const host::Descriptor probe(::socket(own.family(), SOCK_DGRAM | SOCK_CLOEXEC, 0));
+    return probe && bind(probe.get(), own.get(), own.size) != 0 && errno == EADDRNOTAVAIL;
 }
 
 void CTCPSocket::setTargetHost(const std::string& host, uint16_t port) {

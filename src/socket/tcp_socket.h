@@ -3,7 +3,9 @@
 #include <cstdint>
 #include <string>
 #include <string_view>
+#include <vector>
 
+#include "host/descriptor.h"
 #include "host/wait.h"
 #include "log/log.h"
 #include "socket/address.h"
@@ -28,10 +30,11 @@ public:
     CTCPSocket() = default;
     ~CTCPSocket() override;
 
-    // Tries the host's addresses one after another, each for its share of the time. The limit holds
-    // for all of them together, and for what a derived class does to begin; without one the system
-    // gives up in its own time. With 0 it returns false at once and leaves the attempt pending:
-    // when the handle has become writable, donate it to this socket. Throws for an unknown host.
+    // Tries the host's addresses in their order, and while one is slow to answer the next one as
+    // well: the first connection counts. The limit holds for all of them together, and for what a
+    // derived class does to begin; without one the system gives up in its own time. With 0 it
+    // returns false at once and leaves the attempt pending: when the handle has become writable,
+    // donate it to this socket. Throws for an unknown host.
     bool connect(const std::string& host, uint16_t port, const host::Wait& wait = {});
     // Why it didn't connect. 0: it wasn't the network.
     int connectError() const { return m_connectError; }
@@ -67,6 +70,9 @@ public:
     void shutdown(int how) override;
 
     bool isConnected() const { return m_connected; }
+    // Whether this machine has another address by now. Then nothing arrives here any more, and
+    // nobody says so.
+    bool hasLostItsAddress() const;
 
     // Empty or 0 while there is no connection. The remote host is what connect() was told, the peer
     // is its address, and the target lies behind them when they are a proxy.
@@ -104,6 +110,8 @@ protected:
     enum Event { Readable, Writable };
     int waitFor(Event event) const;
 
+    int m_connectError = 0;
+
 private:
     struct Ends {
         std::string remoteHost;
@@ -114,13 +122,14 @@ private:
         uint16_t targetPort = 0;
     };
 
-    bool startConnecting(const net::SocketAddress& address);
-    bool isConnectDone(const host::Wait& share) const;
+    host::Descriptor startConnecting(const net::SocketAddress& address);
+    host::Descriptor takeFirst(std::vector<host::Descriptor>& attempts,
+                               const host::Wait& wait) const;
+    bool isConnectDone(int handle) const;
     int giveUp(host::ErrorCode over) const;
     template <class Call>
     int transfer(WaitTypes wait, Event event, int length, int& error, Call call);
 
     Ends m_ends;
-    int m_connectError = 0;
     bool m_connected = false;
 };

@@ -6,6 +6,7 @@
 #include <sys/mount.h>
 
 #include <fstream>
+#include <optional>
 
 #include "config/testing.h"
 #include "host/clock.h"
@@ -91,7 +92,7 @@ public:
     bool isThere;
 };
 
-TEST(TCPConnect, leavesTimeForTheNextAddress) {
+TEST(TCPConnect, goesOnWhileAnAddressIsSilent) {
     const host::TestHost machine;
     const host::TestNetwork network;
     const TwoAddresses name(machine, "fd00::6", "127.0.0.1");  // nobody has the first one
@@ -99,10 +100,43 @@ TEST(TCPConnect, leavesTimeForTheNextAddress) {
         GTEST_SKIP() << network.reason;
     network.ip("address add fd00::5/64 dev eth0 nodad");
     const TestSite site{{"IPV6", "1"}};
-    const peers::Listener listener;
+    std::optional<peers::Listener> listener(std::in_place);
     CTCPSocket socket;
-    EXPECT_TRUE(socket.connect("twofold", listener.port(), {2s}));
+    const auto start = std::chrono::steady_clock::now();
+    EXPECT_TRUE(socket.connect("twofold", listener->port()));
+    EXPECT_LT(std::chrono::steady_clock::now() - start, 2s);  // the system gives up after three
     EXPECT_EQ(socket.getPeerAddress(), "127.0.0.1");
+
+    // Now it is only slow, and nobody listens at the other one.
+    network.atNeighbour([&] { listener.emplace(net::Bytes(16)); });
+    std::thread neighbour([&] {
+        std::this_thread::sleep_for(600ms);
+        network.atNeighbour([&] { network.ip("address add fd00::6/64 dev eth0 nodad"); });
+    });
+    CTCPSocket patient;
+    EXPECT_TRUE(patient.connect("twofold", listener->port()));
+    EXPECT_EQ(patient.getPeerAddress(), "fd00::6");
+    neighbour.join();
+}
+
+TEST(TCPConnection, knowsThatItsAddressHasGone) {
+    const host::TestNetwork network;
+    if (!network)
+        GTEST_SKIP() << network.reason;
+    const TestSite site{{"IPV6", "1"}};
+    const std::pair<std::string, const char*> cases[] = {
+        {"10.0.0.5/24 dev eth0", "10.0.0.5"},
+        {"fe80::5/64 dev eth0 nodad", "fe80::5%eth0"},
+    };
+    for (const auto& [address, host] : cases) {
+        network.ip("address add " + address);
+        const peers::Listener listener(net::Bytes(16));
+        CTCPSocket socket;
+        ASSERT_TRUE(socket.connect(host, listener.port()));
+        EXPECT_FALSE(socket.hasLostItsAddress());
+        network.ip("address del " + address);
+        EXPECT_TRUE(socket.hasLostItsAddress());
+    }
 }
 
 // The first address takes connections and says nothing, as half of a broken machine does.

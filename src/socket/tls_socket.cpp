@@ -236,6 +236,7 @@ void COpenSSLSocket::handshake() {
     LOG(SOCK, INFO) << m_label << "OpenSSL negotiated cipher -- " << SSL_get_cipher(connection);
     LOG(SOCK, INFO) << m_label << "OpenSSL negotiated method -- " << SSL_get_version(connection);
     if (result != 1) {
+        m_connectError = error;
         const long code = SSL_get_verify_result(connection);
         fail("COpenSSLSocket::handshake",
              "error initiating SSL connection --" + nameOfError(kind, result) +
@@ -322,11 +323,10 @@ host::ChainQuestion COpenSSLSocket::questionAbout(const X509& peer,
     }
     if (!m_settings.strictRevocation)
         return question;
-    // Meanwhile the server waits for us, and not for long.
-    constexpr std::chrono::seconds patience(5);
-    question.fetch = [askProxy = m_settings.askProxy,
-                      time = host::Waiting({patience})](const std::vector<std::string>& addresses) {
-        return net::downloadUnverified(addresses, askProxy, time.rest());
+    question.fetch = [askProxy = m_settings.askProxy](const std::vector<std::string>& addresses) {
+        // Meanwhile the server waits for us, and not for long.
+        constexpr std::chrono::seconds patience(5);
+        return net::downloadUnverified(addresses, askProxy, {patience});
     };
     return question;
 }

@@ -6,6 +6,7 @@
 #include <future>
 
 #include "config/testing.h"
+#include "host/socket_error.h"
 #include "log/config.h"
 #include "peers/server.h"
 #include "socket/peer_certificate.h"
@@ -153,6 +154,34 @@ TEST_F(TLSSocket, fetchesListsThroughItsProxy) {
     });
     ASSERT_TRUE(socket.connect("localhost", server.port()));
     EXPECT_EQ(socket.refusal(), "its certificate has been revoked (issuer: CN=Root)");
+}
+
+// As many servers do, this one doesn't send what lies between it and the root.
+TEST_F(TLSSocket, fetchesListsAfterASilentAddressOfTheIssuer) {
+    std::map<std::string, std::string> files;
+    peers::Server network([&](CTCPSocket& client) {
+        const std::string request = peers::readHead(client);
+        const std::string path = request.substr(5, request.find(' ', 5) - 5);
+        if (path == "silent")
+            return peers::stall(client);
+        peers::send(client, "HTTP/1.0 200 OK\r\n\r\n" + files.at(path));
+    });
+    const std::string address = "URI:http://127.0.0.1:" + std::to_string(network.port()) + "/";
+    m_certificates.make(
+        "middle", "/CN=Middle",
+        {"basicConstraints=critical,CA:TRUE", "crlDistributionPoints=" + address + "root.crl"},
+        "root");
+    m_certificates.make(
+        "named", "/CN=Server",
+        {"subjectAltName=DNS:localhost", "crlDistributionPoints=" + address + "middle.crl",
+         "authorityInfoAccess=caIssuers;" + address + "silent,caIssuers;" + address + "middle"},
+        "middle");
+    files = {{"middle", m_certificates.der("middle")},
+             {"root.crl", m_certificates.takeList("root")},
+             {"middle.crl", m_certificates.takeList("middle")}};
+    trustOnMachine("root");
+    m_site.set("VERIFY_STRICT", "1");
+    EXPECT_EQ(statusOf("localhost", "named"), 0);
 }
 
 // The server waits for us meanwhile, and has better things to do.
@@ -307,6 +336,14 @@ TEST_F(TLSSocket, throwsWhenThereIsNoHandshake) {
         EXPECT_FALSE(socket.isConnected());
         EXPECT_EQ(socket.getHandle(), invalidSocket);
     }
+}
+
+TEST_F(TLSSocket, tellsSilence) {
+    peers::Server server(peers::stall);
+    CTCPSSLClientSocket socket;
+    EXPECT_THROW(socket.connect("localhost", server.port(), {std::chrono::milliseconds(200)}),
+                 std::runtime_error);
+    EXPECT_EQ(socket.connectError(), host::SocketError::TimedOut);
 }
 
 TEST_F(TLSSocket, goesOnInATunnel) {

@@ -7,9 +7,9 @@
 
 namespace peers {
 
-Listener::Listener(const net::Bytes& at)
-    : m_handle(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)) {
+Listener::Listener(const net::Bytes& at) {
     net::SocketAddress address(at, 0);
+    m_handle = host::Descriptor(socket(address.family(), SOCK_STREAM | SOCK_CLOEXEC, 0));
     if (bind(handle(), address.get(), address.size) != 0 || listen(handle(), SOMAXCONN) != 0 ||
         getsockname(handle(), address.get(), &address.size) != 0)
         throw std::runtime_error("no port to listen on");

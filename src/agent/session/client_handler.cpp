@@ -98,6 +98,11 @@ void ThinHarlenClientHandler::onStart(laspio::Stream& stream) {
         TRACE(HARLEN_CLIENT, DBG1, "harlen::ThinHarlenClientHandler::onPingTimeout");
         m_session.sendPing();
     });
+    m_addressTimer = createTimer();
+    m_addressTimer->setName("address");
+    m_addressTimer->eventFired.connect(
+        &m_slots, [this, &socket = *stream.socket()] { checkAddress(socket); });
+    m_addressTimer->restart(5000);
     m_upgradeDelayTimer = createTimer();
     m_upgradeDelayTimer->setName("UpgradeStatusReset");
     m_upgradeDelayTimer->setSingleShot(true);
@@ -281,6 +286,18 @@ void ThinHarlenClientHandler::onDisconnect() {
 void ThinHarlenClientHandler::leave() {
     m_result.end.isDone = true;
     m_accounts->afterwards([this] { closeConnection(); });
+}
+
+// Long before a ping fails. When a cable is pulled out and put back, the address is soon there
+// again.
+void ThinHarlenClientHandler::checkAddress(const CTCPSocket& socket) {
+    const bool wasMissing = std::exchange(m_isAddressMissing, socket.hasLostItsAddress());
+    if (!wasMissing || !m_isAddressMissing)
+        return;
+    LOG(HARLEN_CLIENT, NOTICE) << "The machine has lost the address " << socket.getLocalAddress()
+                               << " of its connection";
+    m_result.isMoved = true;
+    closeConnection();
 }
 
 // After how many seconds a silent appliance is left.

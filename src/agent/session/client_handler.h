@@ -20,6 +20,7 @@ struct SessionResult {
     std::optional<int64_t> loginTime;  // monotonic seconds; none: the appliance didn't let it in
     bool isSilent = false;             // the appliance has said nothing for too long
     bool isQuit = false;               // the appliance has left
+    bool isMoved = false;              // the machine has, to another network
 };
 
 // The agent on one connection to the appliance: logs in, keeps the connection alive, does what the
@@ -68,6 +69,7 @@ private:
     void onUpgradeStatusChanged(HarlenClientUpgradeStatus status);
 
     void leave();
+    void checkAddress(const CTCPSocket& socket);
     int patience() const;
     void limitSilence() { setStreamReadTimeout(1000 * int64_t(patience())); }
     void setPingInterval(uint64_t seconds);
@@ -86,6 +88,8 @@ private:
     std::unique_ptr<laspio::SELTimer> m_loginTimer;
     std::unique_ptr<laspio::SELTimer> m_pingTimer;
     int m_pingInterval = 0;  // seconds
+    std::unique_ptr<laspio::SELTimer> m_addressTimer;
+    bool m_isAddressMissing = false;
     bool m_isFarewellSent = false;
     bool m_isReportOwed = false;  // the appliance has asked for it
     std::unique_ptr<laspio::SELTimer> m_upgradeDelayTimer;

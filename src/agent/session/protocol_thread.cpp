@@ -1,28 +1,12 @@
 #include "agent/session/protocol_thread.h"
 
-#include <algorithm>
 #include <stop_token>
 
-#include "host/network.h"
 #include "laspio/connection.h"
-#include "socket/address.h"
 
 using namespace std::chrono_literals;
 
 namespace harlen {
-namespace {
-
-// Whether the machine still has it.
-bool isOwnAddress(const std::string& address) {
-    const auto interfaces = host::interfaces();
-    return !interfaces || std::ranges::any_of(*interfaces, [&](const host::Interface& interface) {
-        return std::ranges::any_of(interface.addresses, [&](const auto& own) {
-            return net::addressBytesToString(own.first) == address;
-        });
-    });
-}
-
-}  // namespace
 
 HarlenClientProtocolThread::HarlenClientProtocolThread(HarlenClientLogicInterface& logic)
     : m_logic(logic) {
@@ -131,7 +115,6 @@ ConnectionEnd HarlenClientProtocolThread::serve(const std::string& host) {
     m_logic.settings().setLastConnectedNode(host);
 
     const Way way{.peer = socket->getPeerAddress(),
-                  .ownAddress = socket->getLocalAddress(),
                   .isProxied = socket->getTargetHost() != socket->getRemoteHost() ||
                                socket->getTargetPort() != socket->getRemotePort()};
     auto connection = std::make_unique<laspio::Connection>(
@@ -165,11 +148,11 @@ std::optional<bool> HarlenClientProtocolThread::judge(const SessionResult& resul
     const int64_t now = clocks::monotonicSeconds(), duration = now - *result.loginTime;
     if (result.end.isDone || result.isQuit || duration >= (result.isSilent ? 5 : 1) * aMinute)
         return true;
-    if (result.isSilent && isOwnAddress(way.ownAddress))
+    if (result.isSilent)
         return false;
-    if (!result.isSilent && !way.isProxied)
+    if (result.isMoved || !way.isProxied)
         return {};
-    // Once may be chance, or our having come to another network.
+    // Once may be chance.
     if (way.peer == m_doubtfulPeer && now - m_doubtTime < 10 * aMinute)
         return false;
     m_doubtfulPeer = way.peer;

@@ -57,7 +57,7 @@ private:
         bool isRepeated;
     };
     struct Way {
-        std::string peer, ownAddress;
+        std::string peer;
         bool isProxied;
     };
 

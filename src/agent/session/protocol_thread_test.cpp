@@ -4,6 +4,7 @@
 
 #include "agent/session/testing.h"
 #include "host/clock.h"
+#include "host/test_network.h"
 #include "peers/server.h"
 #include "platform/environment.h"
 
@@ -122,10 +123,6 @@ TEST_F(SessionEnd, tellsWhetherTheApplianceWasOfUse) {
 
     m_appliance.on("thinControlPing", {});  // an answer on its way would be news
     EXPECT_TRUE(attempt(host, silence(std::chrono::seconds(61))).wasUseless);
-    // Not its fault, as the machine has come to another network. But not twice in a row.
-    m_machine.set({{"interfaces", {{{"name", "eth0"}, {"addresses", {"192.0.2.1/24"}}}}}});
-    EXPECT_FALSE(attempt(host, silence(std::chrono::seconds(61))).wasUseless);
-    EXPECT_TRUE(attempt(host, silence(std::chrono::seconds(61))).wasUseless);
 
     m_appliance.once("thinHarlenAuthenticate",
                      {"send thinHarlenAuthenticateSuccess key=",
@@ -133,6 +130,56 @@ TEST_F(SessionEnd, tellsWhetherTheApplianceWasOfUse) {
     const harlen::ConnectionEnd checkIn = attempt(host, silence(std::chrono::seconds(11)));
     EXPECT_TRUE(checkIn.isDone) << "the appliance has nothing more to ask";
     EXPECT_FALSE(checkIn.wasUseless);
+}
+
+// Where the way to the appliance begins at an address that the machine can lose.
+struct Network {
+    const std::string address = "10.0.0.5/24 dev eth0";
+    const std::string route = "local 127.0.0.1 dev lo table local";
+
+    Network() {
+        if (network)
+            add();
+    }
+    void add() const {
+        network.ip("address add " + address);
+        network.ip("route replace " + route + " src 10.0.0.5");
+    }
+    void remove() const {
+        network.ip("route del " + route);
+        network.ip("address del " + address);
+    }
+
+    host::TestNetwork network;
+};
+class MovingMachine : protected Network, public SessionThread {};
+
+TEST_F(MovingMachine, comesBackBeforeAPingFails) {
+    if (!network)
+        GTEST_SKIP() << network.reason;
+    logIn();
+    const auto passTime = [] {
+        host::shiftClocks(std::chrono::seconds(0), std::chrono::seconds(5));
+    };
+    remove();
+    passTime();
+    host::waitUntil({{std::chrono::minutes(1)}}, [&](auto) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        return m_log.contains("Firing timer [address]");
+    });
+    add();  // a cable that is put back
+    m_appliance.tell({"send thinControlPing time=1"});
+    m_appliance.wait("thinControlPong");
+
+    remove();
+    std::string next;
+    for (int i = 0; i < 5 && next.empty(); ++i) {
+        passTime();
+        next = m_agent.next({std::chrono::seconds(1)});
+    }
+    EXPECT_EQ(next, "disconnected");
+    EXPECT_FALSE(m_end.wasUseless);
+    logIn();
 }
 
 TEST_F(SessionEnd, comesTooEarlyWhileAReportIsOwed) {

@@ -153,6 +153,47 @@ TEST_F(CertificateTrust, fetchesWhatCertificatesName) {
     host::shiftClocks(-31 * 24h, 0s);
 }
 
+TEST_F(CertificateTrust, needsOneOfSeveralAddresses) {
+    m_certificates.make("middle2", "/CN=Middle", {authority}, "root");
+    m_certificates.make("many", "/CN=Server",
+                        {forServer,
+                         "crlDistributionPoints=URI:http://c.example/silent1,"
+                         "URI:http://c.example/list",
+                         "authorityInfoAccess=caIssuers;URI:http://c.example/silent2,"
+                         "caIssuers;URI:http://c.example/issuer"},
+                        "middle2");
+    int requests = 0;
+    host::ChainQuestion question{der("many"), {}, {}, Revocation::Heeded};
+    question.fetch = [&](const std::vector<std::string>& addresses) {
+        ++requests;
+        std::vector<std::string> contents;
+        for (const std::string& address : addresses)
+            contents.push_back(address.ends_with("list")     ? m_certificates.takeList("middle2")
+                               : address.ends_with("issuer") ? der("middle2")
+                                                             : "");
+        return contents;
+    };
+    EXPECT_EQ(checkChain(question, {der("root")}), 0u);
+    host::shiftClocks(0s, 2h);
+    EXPECT_EQ(checkChain(question, {der("root")}), 0u);
+    EXPECT_EQ(requests, 2);  // the second time it has what it needs
+}
+
+TEST_F(CertificateTrust, keepsAListWhenAnotherDownloadFails) {
+    m_certificates.make("revoked", "/CN=Server",
+                        {forServer, "crlDistributionPoints=URI:http://d.example/root"}, "root");
+    const std::string list = m_certificates.takeList("root", "revoked");
+    const std::vector<std::string> trusted = {der("root")};
+    host::ChainQuestion question{der("revoked"), {}, {}, Revocation::Heeded}, other = question;
+    other.fetch = [&](const auto&) { return std::vector{list}; };
+    question.fetch = [&](const auto&) {
+        EXPECT_EQ(checkChain(other, trusted), Error::Revoked);  // on another connection meanwhile
+        return std::vector<std::string>{""};
+    };
+    EXPECT_EQ(checkChain(question, trusted), Error::Revoked);
+    EXPECT_EQ(checkChain(other, trusted), Error::Revoked);
+}
+
 // Whoever is on the way may send a list of his own, which nobody has to replace for years.
 TEST_F(CertificateTrust, heedsOnlyListsOfTheIssuer) {
     m_certificates.make("named", "/CN=Server",

@@ -4,6 +4,7 @@
 
 #include <map>
 #include <mutex>
+#include <set>
 
 #include "host/clock.h"
 
@@ -62,6 +63,7 @@ bool isOver(const ASN1_TIME* end) {
 // otherwise it would hide the real one for as long as it likes.
 template <class T>
 struct Source {
+    const X509* namedBy;  // which needs only one of its sources
     std::string address;
     std::function<bool(T*)> isSigned;
 };
@@ -85,32 +87,39 @@ std::vector<Object> get(const std::vector<Source<T>>& sources,
     };
 
     std::vector<Object> objects;
+    std::set<const X509*> served;
     std::vector<Source<T>> due;
-    Addresses addresses;
     std::unique_lock lock(mutex);
     for (const Source<T>& source : sources) {
         const auto known = all.find(source.address);
         const bool isKnown = known != all.end();
         Object object = isKnown ? decode(source, known->second.content) : nullptr;
         const bool isValid = object && !isOver(endOf(object.get()));
-        if (!isValid && !(isKnown && monotonicTime() < known->second.asked + pause)) {
+        if (isValid)
+            served.insert(source.namedBy);
+        if (!isValid && !(isKnown && monotonicTime() < known->second.asked + pause))
             due.push_back(source);
-            addresses.push_back(source.address);
-        } else if (object) {
+        else if (object)
             objects.push_back(std::move(object));
-        }
     }
     lock.unlock();
+    std::erase_if(due, [&](const Source<T>& source) { return served.contains(source.namedBy); });
     if (due.empty())
         return objects;
+    Addresses addresses;
+    for (const Source<T>& source : due)
+        addresses.push_back(source.address);
     const std::vector<std::string> contents = fetch(addresses);
     lock.lock();
     if (all.size() + due.size() > most)
         all.clear();
     for (size_t i = 0; i < due.size(); ++i) {
-        Object object = decode(due[i], contents[i]);
-        all[addresses[i]] = {object ? contents[i] : std::string(), monotonicTime()};
-        if (object)
+        // What doesn't come now may have come before, or to another connection meanwhile.
+        Kept& kept = all[addresses[i]];
+        kept.asked = monotonicTime();
+        if (decode(due[i], contents[i]))
+            kept.content = contents[i];
+        if (Object object = decode(due[i], kept.content))
             objects.push_back(std::move(object));
     }
     return objects;
@@ -122,11 +131,12 @@ std::vector<RevocationList> listsFor(const STACK_OF(X509) & chain, const Fetch& 
                                      std::chrono::minutes pause) {
     std::vector<Source<X509_CRL>> sources;
     for (int i = 0; i + 1 < sk_X509_num(&chain); ++i) {
+        const X509* const certificate = sk_X509_value(&chain, i);
         const auto isSigned = [issuer = sk_X509_value(&chain, i + 1)](X509_CRL* list) {
             return X509_CRL_verify(list, X509_get0_pubkey(issuer)) == 1;
         };
-        for (std::string& address : listAddresses(*sk_X509_value(&chain, i)))
-            sources.push_back({std::move(address), isSigned});
+        for (std::string& address : listAddresses(*certificate))
+            sources.push_back({certificate, std::move(address), isSigned});
     }
     return get<RevocationList>(sources, d2i_X509_CRL, X509_CRL_get0_nextUpdate, fetch, pause);
 }
@@ -137,7 +147,7 @@ openssl::Certificate issuerOf(X509& certificate, const Fetch& fetch) {
     };
     std::vector<Source<X509>> sources;
     for (std::string& address : issuerAddresses(certificate))
-        sources.push_back({std::move(address), isSigned});
+        sources.push_back({&certificate, std::move(address), isSigned});
     auto issuers = get<openssl::Certificate>(sources, d2i_X509, X509_get0_notAfter, fetch, 1min);
     return issuers.empty() ? nullptr : std::move(issuers.front());
 }
