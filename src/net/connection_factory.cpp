@@ -131,17 +131,17 @@ ConnectionResult CConnectionFactory::connectPrivateAllowAutoProxy(
 }
 
 bool CConnectionFactory::isBetterWayWanted(const Hosts& hosts, ProxySearches& searches) {
-    if (searches.isNetworkNew() && (searches.wasLastInVain() || isProxyFromElsewhere(hosts)))
+    if ((searches.wasLastInVain() || isProxyKnown(hosts)) && searches.isNetworkNew())
         return !findPrescribedWay(hosts);
-    const auto isTrusted = [this](const net::ProxyServer& last) { return this->isTrusted(last); };
+    const auto isTrusted = [this](const auto& last) { return m_known->isTrusted(last); };
     return searches.isLastOld() && !std::ranges::all_of(lastProxies(hosts), isTrusted);
 }
 
-bool CConnectionFactory::isProxyFromElsewhere(const Hosts& hosts) {
-    const auto isFromElsewhere = [](const ProxyCandidate& route) {
-        return route.trust == net::Trust::Elsewhere;
+bool CConnectionFactory::isProxyKnown(const Hosts& hosts) {
+    const auto isProxied = [](const ProxyCandidate& route) {
+        return route.proxy.scheme != net::ProxyServer::Direct;
     };
-    return std::ranges::any_of(proxies().buildCandidates(destinationsOf(hosts)), isFromElsewhere);
+    return std::ranges::any_of(proxies().buildCandidates(destinationsOf(hosts)), isProxied);
 }
 
 std::vector<net::ProxyServer> CConnectionFactory::lastProxies(const Hosts& hosts) {
