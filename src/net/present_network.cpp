@@ -58,7 +58,7 @@ std::vector<std::string> gatewaysOf(const Adapters& adapters, const host::Waitin
 std::vector<std::string> marksOfNetwork(std::chrono::milliseconds patience) {
     Adapters adapters = outwardAdapters();
     std::vector<std::string> gateways = gatewaysOf(adapters, host::Wait{0ms});
-    if (gateways.empty())
+    if (gateways.empty() && patience > 0ms)  // all have been asked now
         gateways = gatewaysOf(adapters, host::Wait{patience});
     if (!gateways.empty())
         return gateways;

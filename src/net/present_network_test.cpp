@@ -76,11 +76,11 @@ TEST(PresentNetwork, isKnownByAGatewayThatNobodyHasTalkedTo) {
     network.ip("address add fd00::5/64 dev eth0 nodad");
     network.atNeighbour([&] {
         network.ip("address add 10.0.0.1/24 dev eth0");
-        network.ip("address add fd00::1/64 dev eth0 nodad");
+        network.ip("address add fe80::1/64 dev eth0 nodad");
     });
     const std::string withoutGateway = presentNetwork();
     for (const std::string route :
-         {"-4 route add default via 10.0.0.1", "-6 route add default via fd00::1"}) {
+         {"-4 route add default via 10.0.0.1", "-6 route add default via fe80::1 dev eth0"}) {
         network.ip(route);
         const std::string here = presentNetwork();
         EXPECT_NE(here, withoutGateway) << route;
