@@ -68,10 +68,10 @@ bool ProxySearches::isFirst() const {
 }
 
 bool ProxySearches::isNetworkNew() {
-    if (!isNetworkThere())
+    if (!isNetworkThere() || isIn(lastNetwork))
         return false;
-    const std::string here = networkHere();  // first, as it waits for the gateways
-    if (isIn(lastNetwork))
+    const std::string here = networkHere();
+    if (isIn(lastNetwork))  // whose gateway had only to answer
         return false;
     m_store.setValue(lastNetwork, here, m_section);
     return true;
