@@ -183,6 +183,8 @@ void sendNothingTo(const Bytes& address, unsigned interface) {
     memcpy(isIPv4 ? static_cast<void*>(&ipv4.sin_addr) : &ipv6.sin6_addr, address.data(),
            address.size());
     const Descriptor sender(socket(isIPv4 ? AF_INET : AF_INET6, SOCK_DGRAM | SOCK_CLOEXEC, 0));
+    // Another one may lead there, too, as a cable beside Wi-Fi does.
+    setsockopt(sender.get(), SOL_SOCKET, SO_BINDTOIFINDEX, &interface, sizeof interface);
     if (isIPv4)
         sendto(sender.get(), "", 0, 0, reinterpret_cast<sockaddr*>(&ipv4), sizeof ipv4);
     else

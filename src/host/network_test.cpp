@@ -111,6 +111,29 @@ TEST(Network, findsNeighbours) {
     EXPECT_EQ(host::hardwareAddressOf({10, 0, 0, 2}, "eth0", aSecond).code(), Error::TimedOut);
 }
 
+// A cable beside Wi-Fi: the system sends by one of them unless it is told.
+TEST(Network, findsANeighbourBehindEachInterface) {
+    const host::TestHost machine;
+    const host::TestNetwork network;
+    if (!network)
+        GTEST_SKIP() << network.reason;
+    const host::Descriptor own(open("/proc/thread-self/ns/net", O_RDONLY));
+    network.atNeighbour([&] {
+        network.ip("link add br0 type bridge");
+        network.ip("link add port1 type veth peer name wlan0 netns /proc/" +
+                   std::to_string(getpid()) + "/fd/" + std::to_string(own.get()));
+        for (const std::string port : {"eth0", "port1"})
+            network.ip("link set " + port + " up master br0");
+        network.ip("address add 10.0.0.1/24 dev br0");
+        network.ip("link set br0 up");
+    });
+    network.ip("link set wlan0 up");
+    network.ip("address add 10.0.0.5/24 dev eth0");
+    network.ip("address add 10.0.0.6/24 dev wlan0");
+    for (const char* const interface : {"eth0", "wlan0"})
+        EXPECT_TRUE(host::hardwareAddressOf({10, 0, 0, 1}, interface, aSecond)) << interface;
+}
+
 TEST(Network, canBeSet) {
     host::TestHost machine;
     machine.set({{"interfaces",

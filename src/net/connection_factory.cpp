@@ -131,17 +131,19 @@ ConnectionResult CConnectionFactory::connectPrivateAllowAutoProxy(
 }
 
 bool CConnectionFactory::isBetterWayWanted(const Hosts& hosts, ProxySearches& searches) {
-    if (searches.isNetworkNew() && (searches.wasLastInVain() || isProxyFromElsewhere(hosts)))
+    if ((searches.wasLastInVain() || hasFoundProxies(hosts)) && searches.isNetworkNew())
         return !findPrescribedWay(hosts);
-    const auto isTrusted = [this](const net::ProxyServer& last) { return this->isTrusted(last); };
+    const auto isTrusted = [this](const auto& last) { return m_known->isTrusted(last); };
     return searches.isLastOld() && !std::ranges::all_of(lastProxies(hosts), isTrusted);
 }
 
-bool CConnectionFactory::isProxyFromElsewhere(const Hosts& hosts) {
-    const auto isFromElsewhere = [](const ProxyCandidate& route) {
-        return route.trust == net::Trust::Elsewhere;
+bool CConnectionFactory::hasFoundProxies(const Hosts& hosts) {
+    const auto entered = proxies().Get({}, ProxyConfigDB::GlobalManual);
+    const auto isFound = [&](const ProxyCandidate& route) {
+        return route.proxy.scheme != net::ProxyServer::Direct && route.trust != net::Trust::None &&
+               std::ranges::count(entered, route.proxy, &ProxyConfigEntry::proxy) == 0;
     };
-    return std::ranges::any_of(proxies().buildCandidates(destinationsOf(hosts)), isFromElsewhere);
+    return std::ranges::any_of(proxies().buildCandidates(destinationsOf(hosts)), isFound);
 }
 
 std::vector<net::ProxyServer> CConnectionFactory::lastProxies(const Hosts& hosts) {
@@ -235,14 +237,16 @@ RouteResults CConnectionFactory::proxyDetectPrivate(const Hosts& hosts, const ho
     return connectPrivate(hosts, {ApplianceConnectJob::Ping}, wait, mayAsk);
 }
 
-// Users and neighbours aren't asked for theirs, as that takes seconds.
+// Users and neighbours aren't asked for theirs, as that takes seconds. Another network's proxy has
+// its turn when the other ways have had five: a VPN may lead there again.
 bool CConnectionFactory::findPrescribedWay(const Hosts& hosts) {
     const std::vector<HostPortPair> destinations = destinationsOf(hosts);
     ProxyConfigDB store = proxies();
-    GatheredRoutes gathered{.routes = store.provenRoutes(destinations)};
+    GatheredRoutes gathered{.routes = store.buildCandidates(destinations)};
     GetMachineProxyConfig(destinations, gathered);
-    std::erase_if(gathered.routes, [](const ProxyCandidate& route) { return !route.isTrusted(); });
-    const auto found = tryRoutes(gathered, destinations, {ApplianceConnectJob::Ping}, store, {5s});
+    std::erase_if(gathered.routes,
+                  [](const ProxyCandidate& route) { return route.trust == net::Trust::None; });
+    const auto found = tryRoutes(gathered, destinations, {ApplianceConnectJob::Ping}, store, {7s});
     if (found.worked > 0)
         searchesFor(hosts).found();
     return found.worked > 0 || found.connection.isBusy;

@@ -93,21 +93,21 @@ public:
     // Only the password, for when that proxy refuses the present one.
     void reserveProxyPassword(const ManualProxyInfo& info);
     // Whether other programs may be sent through it, too, whatever they do there.
-    bool isTrusted(const net::ProxyServer& proxy) { return m_known->isTrusted(proxy); }
+    bool isTrusted(const net::ProxyServer& proxy) { return m_known->isTrustedInUse(proxy); }
     // How the last connection to the destination came about, which may be directly.
     std::optional<ManualProxyInfo> getLastGoodProxy(const net::HostPortPair& destination);
 
 private:
     // Connects, and looks for proxies before the first time, when it fails where they may be others
-    // by now, in a new network when the known ones are another's or the last search was in vain,
-    // and once a day while the one in use isn't trusted.
+    // by now, in a new network when it has found any or the last search was in vain, and once a day
+    // while the one in use isn't trusted.
     ConnectionResult connectPrivateAllowAutoProxy(const Hosts& hosts,
                                                   const ApplianceConnectJob::Request& request,
                                                   int timeoutSeconds, bool mayAsk);
     // Before connecting by the ways that are known.
     bool isBetterWayWanted(const Hosts& hosts, ProxySearches& searches);
-    // Whether only another network has named some that are known.
-    bool isProxyFromElsewhere(const Hosts& hosts);
+    // That a quick search may name again. One that somebody has entered is tried first anyway.
+    bool hasFoundProxies(const Hosts& hosts);
     // That led to any of the hosts, or directly.
     std::vector<net::ProxyServer> lastProxies(const Hosts& hosts);
     RouteResults connectPrivate(const Hosts& hosts, const ApplianceConnectJob::Request& request,
@@ -121,7 +121,7 @@ private:
     RouteResults proxyDetectPrivate(const Hosts& hosts, const host::Wait& wait, bool mayAsk);
     // The same in a process of the user at the console.
     bool proxyDetectAsConsoleUser(const Hosts& hosts, int timeoutSeconds);
-    // A quick one, which knows only the ways that the machine's settings and its network name.
+    // A quick one, which knows only the ways that the machine's settings and networks have named.
     bool findPrescribedWay(const Hosts& hosts);
     // Enters the proxy that the machine's administrator prescribes. False: there is none.
     bool checkProxyOverride();

@@ -460,7 +460,8 @@ TEST_F(Factory, looksForProxiesWhereTheyMayBeOthers) {
     EXPECT_TRUE(searches("proxyDetect"));
 }
 
-// A laptop that comes from a café or an office, whose scripts name a proxy, to a home without one.
+// A laptop between a café or an office, whose script names a proxy and whose firewall swallows the
+// direct way, and a home without one, whose router gives it the same address.
 TEST_F(Factory, usesANetworksProxyOnlyWhereItIsNamed) {
     m_factory.setAllowAutoProxy(true);
     const OpenProxy proxy(m_appliance.port());
@@ -473,34 +474,64 @@ TEST_F(Factory, usesANetworksProxyOnlyWhereItIsNamed) {
     peers::Server direct([&](CTCPSocket& client) {
         if (isDirectWayFree)
             peers::relay(client, m_appliance.port());
+        else
+            peers::stall(client);
     });
     m_site.set("HOSTS", "localhost:" + std::to_string(direct.port()));
+    const auto join = [&](const std::string& address, const std::string& router) {
+        m_machine.set({{"elevated", true},
+                       {"interfaces",
+                        {{{"name", "wlan0"},
+                          {"hardware", "02:00:00:00:00:05"},
+                          {"addresses", {address + "/24"}},
+                          {"gateway", "192.168.0.1"},
+                          {"gatewayHardware", router}}}}});
+    };
 
+    const std::string cafe = "02:00:00:00:00:01", home = "02:00:00:00:00:02";
     const struct {
-        std::string address;
+        std::string address, router;
         bool hasScript, isDirectWayFree, isProxyUsed, isProxyForJobs;
     } places[] = {
-        {"10.1.0.5", true, false, true, true},    // the café
-        {"10.2.0.5", false, true, false, false},  // home
-        {"10.2.0.6", false, false, true, false},  // home, and nothing else leads out
-        {"10.1.0.7", true, false, true, true},    // the café again, with another lease
-        {"10.1.0.7", false, false, true, true},   // its script can't be had for the moment
+        {"192.168.0.94", cafe, true, false, true, true},
+        {"192.168.0.94", home, false, true, false, false},
+        {"192.168.0.94", home, false, false, true, false},  // nothing else leads out
+        {"192.168.0.94", home, false, true, false, false},
+        {"192.168.0.94", cafe, true, false, true, true},   // with yesterday's lease
+        {"192.168.0.95", cafe, false, false, true, true},  // its script can't be had for the moment
     };
     for (const auto& place : places) {
-        m_machine.set(
-            {{"elevated", true},
-             {"interfaces", {{{"name", "eth0"}, {"addresses", {place.address + "/24"}}}}}});
+        const std::ptrdiff_t which = &place - places;
+        join(place.address, place.router);
         const std::string script =
             place.hasScript ? "http://127.0.0.1:" + std::to_string(scripts.port()) : "";
         m_machine.system("/run/NetworkManager/devices/2",
                          "dhcp4.ip_address=" + place.address + "\ndhcp4.wpad=" + script + "\n");
         isDirectWayFree = place.isDirectWayFree;
-        EXPECT_TRUE(m_factory.connectApp(protocol, {.timeout = 100}).socket) << place.address;
+        const auto start = std::chrono::steady_clock::now();
+        EXPECT_TRUE(m_factory.connectApp(protocol, {.timeout = 100}).socket) << which;
+        EXPECT_LT(std::chrono::steady_clock::now() - start, 25s) << which;
         const ProxyServer last = m_factory.getLastGoodProxy()->proxy;
-        EXPECT_EQ(last.scheme == ProxyServer::Http, place.isProxyUsed) << place.address;
+        EXPECT_EQ(last.scheme == ProxyServer::Http, place.isProxyUsed) << which;
         EXPECT_EQ(last.scheme == ProxyServer::Http && m_factory.isTrusted(last),
                   place.isProxyForJobs)
-            << place.address;
+            << which;
+    }
+
+    // A redundant gateway has taken over. The connection is still the same.
+    join("192.168.0.95", "02:00:00:00:00:03");
+    EXPECT_TRUE(m_factory.isTrusted(m_factory.getLastGoodProxy()->proxy));
+}
+
+TEST_F(Factory, writesNothingWhereverTheDirectWayLeads) {
+    m_factory.setAllowAutoProxy(true);
+    std::string before;
+    for (const char* const address : {"10.1.0.5/24", "10.2.0.5/24"}) {
+        m_machine.set({{"interfaces", {{{"name", "eth0"}, {"addresses", {address}}}}}});
+        EXPECT_TRUE(connect());
+        const std::string stored = host::contentOf(m_machine.path() + "proxy.ini");
+        EXPECT_TRUE(before.empty() || stored == before) << stored;
+        before = stored;
     }
 }
 

@@ -114,9 +114,22 @@ Trust KnownProxies::trustIn(const ProxyServer& proxy) {
 void KnownProxies::trust(const ProxyServer& proxy, Trust trust) {
     if (trust < Trust::Here || trust <= trustIn(proxy))
         return;
+    const std::string place = trust == Trust::Always ? everywhere : presentNetwork();
     const std::lock_guard lock(m_mutex);
-    at(proxy).trustedIn = trust == Trust::Always ? everywhere : presentNetwork();
+    at(proxy).trustedIn = place;
     write(proxy);
+}
+
+void KnownProxies::hasConnected(const ProxyServer& proxy) {
+    const bool isTrusted = this->isTrusted(proxy);
+    const std::lock_guard lock(m_mutex);
+    at(proxy).wasTrusted = isTrusted;
+}
+
+bool KnownProxies::isTrustedInUse(const ProxyServer& proxy) {
+    const bool isTrusted = this->isTrusted(proxy);
+    const std::lock_guard lock(m_mutex);
+    return at(proxy).wasTrusted.value_or(isTrusted);
 }
 
 std::shared_ptr<ICredential> KnownProxies::credential(const ProxyServer& proxy) {

@@ -37,6 +37,10 @@ public:
     bool isTrusted(const ProxyServer& proxy) { return trustIn(proxy) >= Trust::Here; }
     // One more has named it.
     void trust(const ProxyServer& proxy, Trust trust);
+    // A connection keeps the trust that its proxy had when it came about, though a gateway may have
+    // been replaced since.
+    void hasConnected(const ProxyServer& proxy);
+    bool isTrustedInUse(const ProxyServer& proxy);
 
     std::shared_ptr<ICredential> credential(const ProxyServer& proxy);
     // The same user and password again don't count as new. The last one before is kept until the
@@ -79,7 +83,8 @@ private:
         int64_t askedInVain = 0;  // for a password that nobody has given
         int64_t hidden = 0;    // when it last let us log on without showing the password, or had to
         bool isClear = false;  // the last logon that worked showed it
-        std::string trustedIn;  // a network, or everywhere
+        std::string trustedIn;           // a network, or everywhere
+        std::optional<bool> wasTrusted;  // when it last led to a host
 
         bool isRead = false;
         bool isStored = true;     // all credentials

@@ -8,6 +8,9 @@
 #include "log/log.h"
 #include "socket/local_network.h"
 #include "text/escaped_text.h"
+#include "text/hex.h"
+
+using namespace std::chrono_literals;
 
 namespace {
 
@@ -33,9 +36,32 @@ Adapters outwardAdapters() {
     return *std::move(adapters);
 }
 
-// Tunnels and the networks of virtual machines keep their addresses wherever the machine goes.
-std::vector<std::string> addressesHere() {
+// The gateways with their hardware addresses, as others have the same address. The far end of a
+// tunnel has none, and is there wherever the machine goes.
+std::vector<std::string> gatewaysOf(const Adapters& adapters, const host::Waiting& waiting) {
+    std::vector<std::string> gateways;
+    for (const host::Interface& adapter : adapters) {
+        if (!adapter.up || adapter.hardware.size() != net::macSize)
+            continue;
+        for (const host::Bytes& gateway : adapter.gateways) {
+            const auto hardware = host::hardwareAddressOf(gateway, adapter.name, waiting);
+            if (!hardware)
+                continue;
+            std::string both(gateway.begin(), gateway.end());
+            both.append(hardware->begin(), hardware->end());
+            gateways.push_back(toHex(both));
+        }
+    }
+    return gateways;
+}
+
+std::vector<std::string> marksOfNetwork(std::chrono::milliseconds patience) {
     Adapters adapters = outwardAdapters();
+    std::vector<std::string> gateways = gatewaysOf(adapters, host::Wait{0ms});
+    if (gateways.empty() && patience > 0ms)  // all have been asked now
+        gateways = gatewaysOf(adapters, host::Wait{patience});
+    if (!gateways.empty())
+        return gateways;
     const auto leadsOn = [](const host::Interface& adapter) { return !adapter.gateways.empty(); };
     if (std::ranges::any_of(adapters, leadsOn))
         std::erase_if(adapters, std::not_fn(leadsOn));
@@ -52,11 +78,11 @@ std::string computeNetworkFingerprint() {
 }
 
 std::string presentNetwork() {
-    return escapedVectorToText(addressesHere());
+    return escapedVectorToText(marksOfNetwork(300ms));
 }
 
 bool isPresentNetwork(const std::string& network) {
-    const std::vector<std::string> before = escapedTextToVector(network), now = addressesHere();
+    const std::vector<std::string> before = escapedTextToVector(network), now = marksOfNetwork(0ms);
     return std::ranges::find_first_of(before, now) != before.end();
 }
 

@@ -8,9 +8,12 @@
 // Changes when the machine gets other addresses, in whatever order the system lists them.
 std::string computeNetworkFingerprint();
 
-// What the machine recognizes the present network by later, as a text: its own addresses there.
+// What the machine recognizes the present network by later, as a text: its gateways and their
+// hardware addresses, or its own addresses where no gateway is known. It waits a moment for one to
+// which nothing has been sent yet, as it is soon after the machine's arrival.
 std::string presentNetwork();
 // Whether it hasn't left that network, whatever others it has joined since, by a cable or a VPN.
+// That waits for nobody.
 bool isPresentNetwork(const std::string& network);
 
 // Whether there is any network at all.

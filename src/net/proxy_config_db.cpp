@@ -213,8 +213,10 @@ void ProxyConfigDB::recordResult(const ProxyCandidate& route, int result) {
     const ProxyConfigEntry entry{route.proxy, nullptr};
     if (result == net::Connected || result == net::AuthRequired || result == net::SlowDown)
         m_known->trust(route.proxy, route.trust);
-    if (result == net::Connected)
+    if (result == net::Connected) {
+        m_known->hasConnected(route.proxy);
         Add(route.destination, LastGood, entry);
+    }
     const auto isNew = [&] {
         return std::ranges::none_of(Get(route.destination, Detected), isFor(route.proxy));
     };

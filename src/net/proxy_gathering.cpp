@@ -104,6 +104,8 @@ struct ScriptRun {
                                   << " via " << net::withoutUser(url) << " for " << toUpper(scheme);
             return false;
         }
+        if (!resolver.isGenuine())
+            route.trust = std::min(route.trust, Trust::Here);
         for (const ProxyServer& proxy : *proxies) {
             route.proxy = proxy;
             const auto old = known.find(route);

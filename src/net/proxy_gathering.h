@@ -11,7 +11,7 @@
 struct ProxyScript {
     std::string url;
     bool mayLogOn = false;                  // see net::ProxyResolver
-    net::Trust trust = net::Trust::Always;  // in the proxies that it names
+    net::Trust trust = net::Trust::Always;  // in the proxies that it names, at most
 
     bool operator==(const ProxyScript&) const = default;
 };

@@ -4,6 +4,7 @@
 #include <unistd.h>
 
 #include "config/site_settings.h"
+#include "config/testing.h"
 #include "host/registry.h"
 #include "host/test_network.h"
 #include "peers/server.h"
@@ -158,6 +159,36 @@ TEST_F(Gathering, asksTheNetworkWhateverUsersHaveEntered) {
     EXPECT_EQ(run(gathered), (Texts{"a:80 > a.example:443", m_direct[0], m_direct[1]}));
     gathered.pacUrls = {{urlOf("direct")}};
     EXPECT_EQ(run(gathered), m_direct);
+}
+
+// A stranger may have answered for the server of a script that came without TLS.
+TEST_F(Gathering, trustsAScriptEverywhereOnlyWhenItsServerHasShownWhoItIs) {
+    const host::TestCertificates certificates(m_machine);
+    certificates.make("root", "/CN=Root", {"basicConstraints=critical,CA:TRUE"});
+    certificates.make("server", "/CN=Server", {"subjectAltName=DNS:localhost"}, "root");
+    TestSite site;
+    site.trust({certificates.der("root")});
+    peers::Server secure([&](CTCPSocket& client) {
+        const auto socket = peers::startTLS(client, peers::identity(certificates, "server"));
+        if (peers::readHead(*socket).find("/away") == std::string::npos)
+            peers::send(*socket,
+                        "HTTP/1.1 200 OK\r\n\r\nfunction FindProxyForURL() { return "
+                        "'PROXY named:1'; }");
+        else
+            peers::send(*socket, "HTTP/1.1 302 Found\r\nLocation: " + urlOf("direct") + "\r\n\r\n");
+    });
+    const std::string secureUrl = "https://localhost:" + std::to_string(secure.port());
+    const std::pair<std::string, Trust> cases[] = {
+        {secureUrl + "/", Trust::Always},
+        {secureUrl + "/away", Trust::Here},
+        {urlOf("direct"), Trust::Here},
+    };
+    for (const auto& [url, trust] : cases) {
+        std::vector<Trust> found;
+        resolveProxyScripts({{"a.example", 443}}, {.pacUrls = {{url}}}, {},
+                            [&](const ProxyCandidate& route) { found.push_back(route.trust); });
+        EXPECT_EQ(found, std::vector{trust}) << url;
+    }
 }
 
 TEST_F(Gathering, tellsWhatOneScriptSaysBeforeTheNextHasAnswered) {

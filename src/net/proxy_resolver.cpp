@@ -69,8 +69,9 @@ CHTTPResponse get(const uri& address, bool mayLogOn, const host::AbortFlag& abor
     return page;
 }
 
-host::Result<std::string> fetch(std::string url, bool mayLogOn, const host::AbortFlag& abort) {
+host::Result<FetchedScript> fetch(std::string url, bool mayLogOn, const host::AbortFlag& abort) {
     const host::Waiting waiting({connectTimeout});
+    FetchedScript script;
     try {
         const std::string host = uri(url).host.value_or("");
         for (int i = 0; i <= mostRedirections; ++i) {
@@ -80,8 +81,11 @@ host::Result<std::string> fetch(std::string url, bool mayLogOn, const host::Abor
             mayLogOn = mayLogOn && equalsIgnoreCase(address.host.value_or(""), host);
             const CHTTPResponse page = get(address, mayLogOn, abort);
             const unsigned status = page.getStatusCode();
-            if (status == 200)
-                return page.getBody();
+            script.isGenuine &= equalsIgnoreCase(address.scheme, "https");
+            if (status == 200) {
+                script.text = textOfAnyEncoding(page.getBody()).value_or("");
+                return script;
+            }
             if (status == 401) {
                 LOG(SOCK_PROXY, WARNING)
                     << "No logon for the proxy script at " << authorityOf(address)
@@ -103,7 +107,7 @@ host::Result<std::string> fetch(std::string url, bool mayLogOn, const host::Abor
 }
 
 // The script of the network that this machine is in.
-host::Result<std::string> discover(const host::AbortFlag& abort) {
+host::Result<FetchedScript> discover(const host::AbortFlag& abort) {
     const std::vector<std::string> urls = host::pacCandidates();
     const SocketWatch watch({connectTimeout + exchangeTimeout, &abort});
     int left = int(urls.size());
@@ -129,10 +133,10 @@ host::Result<std::string> ProxyResolver::evaluate(const std::string& url, const 
     if (!m_script) {
         auto script = m_pacUrl.empty() ? discover(m_abort) : fetch(m_pacUrl, m_mayLogOn, m_abort);
         if (!script)
-            return script;
-        m_script = textOfAnyEncoding(*script).value_or("");
+            return host::Failure{script.code()};
+        m_script = *std::move(script);
     }
-    auto answer = host::evaluatePac(*m_script, url, host, {.abort = &m_abort});
+    auto answer = host::evaluatePac(m_script->text, url, host, {.abort = &m_abort});
     if (answer.code() == host::Error::RequestTimedOut ||
         answer.code() == host::Error::ProxyScriptFailed)
         m_script.reset();

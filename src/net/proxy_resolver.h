@@ -12,6 +12,11 @@ namespace net {
 
 using ProxyServerList = std::vector<ProxyServer>;
 
+struct FetchedScript {
+    std::string text;
+    bool isGenuine = true;  // TLS has shown whose it is, all the way
+};
+
 // Asks a proxy script which way an URL should go. The script is fetched for the first question, and
 // again after one that took too long.
 //
@@ -31,6 +36,8 @@ public:
     std::optional<ProxyServerList> GetProxyForURL(const std::string& scheme,
                                                   const HostPortPair& destination,
                                                   const std::string& path = {});
+    // Whether a stranger can't have answered for the script's server. For after an answer.
+    bool isGenuine() const { return m_script && m_script->isGenuine; }
 
 private:
     host::Result<std::string> evaluate(const std::string& url, const std::string& host);
@@ -38,7 +45,7 @@ private:
     const host::AbortFlag& m_abort;
     std::string m_pacUrl;
     bool m_mayLogOn = false;
-    std::optional<std::string> m_script;
+    std::optional<FetchedScript> m_script;
 };
 
 // Where the network keeps its script. ProxyScriptNotFound: it has none.

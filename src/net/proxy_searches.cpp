@@ -22,6 +22,11 @@ constexpr const char* networkOfWay = "network";
 constexpr const char* networkOfSearch = "searchNetwork";
 constexpr const char* lastNetwork = "lastNetwork";
 
+// A cable or a VPN changes the machine's own addresses, and another home perhaps only the gateway.
+std::string networkHere() {
+    return computeNetworkFingerprint() + presentNetwork();
+}
+
 std::string sectionOf(const std::vector<std::string>& hosts) {
     const std::set<std::string> sorted(hosts.begin(), hosts.end());
     return "ConnectionEvents\\" + joinStrings({sorted.begin(), sorted.end()}, ";");
@@ -65,7 +70,10 @@ bool ProxySearches::isFirst() const {
 bool ProxySearches::isNetworkNew() {
     if (!isNetworkThere() || isIn(lastNetwork))
         return false;
-    recordNetwork(lastNetwork);
+    const std::string here = networkHere();
+    if (isIn(lastNetwork))  // whose gateway had only to answer
+        return false;
+    m_store.setValue(lastNetwork, here, m_section);
     return true;
 }
 
@@ -111,9 +119,14 @@ void ProxySearches::record(const char* event) {
 }
 
 bool ProxySearches::isIn(const char* network) const {
-    return m_store.getValue(network, {}, m_section) == computeNetworkFingerprint();
+    const std::string stored = m_store.getValue(network, {}, m_section);
+    const std::string addresses = computeNetworkFingerprint();
+    return stored.starts_with(addresses) && isPresentNetwork(stored.substr(addresses.size()));
 }
 
+// That of a search is also the last one.
 void ProxySearches::recordNetwork(const char* network) {
-    m_store.setValue(network, computeNetworkFingerprint(), m_section);
+    const std::string here = networkHere();
+    m_store.setValue(network, here, m_section);
+    m_store.setValue(lastNetwork, here, m_section);
 }

@@ -78,13 +78,14 @@ RouteResults tryRoutes(const GatheredRoutes& gathered,
         add(route);
     };
     bool areScriptsAsked = false;
-    connector.run(
-        {.all = wait, .eachJob = 60s, .threads = 10}, onResult, [&](const host::AbortFlag& abort) {
-            if (std::exchange(areScriptsAsked, true))
-                return;
-            resolveProxyScripts(destinations, gathered, {scriptTimeout, &abort}, addNamed);
-            std::ranges::for_each(fromElsewhere, add);
-        });
+    connector.run({.all = wait, .eachJob = 60s, .threads = 10, .patience = 0ms}, onResult,
+                  [&](const host::AbortFlag& abort) {
+                      if (std::exchange(areScriptsAsked, true))
+                          return;
+                      resolveProxyScripts(destinations, gathered, {scriptTimeout, &abort},
+                                          addNamed);
+                      std::ranges::for_each(fromElsewhere, add);
+                  });
     // Those that scripts have named aren't among the gathered ones, and come last.
     std::ranges::stable_sort(results.wantPassword, {}, [&](const ProxyCandidate& route) {
         return std::ranges::find(gathered.routes, route) - gathered.routes.begin();

@@ -67,13 +67,13 @@ public:
 
     // Cancelled before. No callback runs any more. False when some jobs don't come back.
     bool waitForJobs() {
-        constexpr std::chrono::milliseconds patience(500);
         {
             const std::lock_guard lastReport(m_resultMutex);
         }
         std::unique_lock lock(m_mutex);
         m_changed.wait(lock, [this] { return !m_isAsking; });
-        return !host::waitFor(m_changed, lock, {{patience}}, [this] { return m_working == 0; });
+        return !host::waitFor(m_changed, lock, {{m_limits.patience}},
+                              [this] { return m_working == 0; });
     }
 
 private:

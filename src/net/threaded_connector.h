@@ -26,8 +26,8 @@ namespace net {
 // Jobs of a higher rank are for the case that those below don't get there: they have to fail first,
 // or to be at it for some seconds. From then on both are tried side by side.
 //
-// When run() returns, no callback runs any more. A job that doesn't notice its abort flag within
-// half a second, because it asks for a host name for instance, is left behind and ends on its own.
+// When run() returns, no callback runs any more. A job that doesn't notice its abort flag soon,
+// because it asks for a host name for instance, is left behind and ends on its own.
 class ThreadedConnector {
 public:
     struct Limits {
@@ -35,6 +35,7 @@ public:
         std::chrono::milliseconds eachJob{35000};   // what each job is told
         size_t threads = 1;                         // for each rank
         std::chrono::milliseconds headStart{5000};  // of each rank over the next
+        std::chrono::milliseconds patience{500};    // with jobs that have been cancelled
     };
 
     // After each job, never two at a time.
