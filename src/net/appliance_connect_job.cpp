@@ -99,7 +99,9 @@ int ApplianceConnectJob::startTLS(const host::Wait& wait) {
         secure->adoptConnection(*plain);
     } catch (const std::exception& error) {
         LOG(SOCK_PROXY, ERROR) << "Error while performing SSL handshake: " << error.what();
-        explain(Trouble::ToServer, "it doesn't speak TLS with us");
+        explain(Trouble::ToServer, secure->connectError() == host::SocketError::TimedOut
+                                       ? "it takes the connection, but doesn't answer"
+                                       : "it doesn't speak TLS with us");
         return net::TLSFailed;
     }
     if (!secure->isVerified()) {

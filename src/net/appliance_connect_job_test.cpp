@@ -1,6 +1,7 @@
 #include "net/appliance_connect_job.h"
 #include "host/clock.h"
 
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include <optional>
@@ -113,7 +114,9 @@ TEST_F(Appliance, saysNothingToSomebodyElse) {
 TEST_F(Appliance, endsWhenTheTLSHandshakeDoesNot) {
     const host::AbortFlag cancelled = true;
     peers::Server server(peers::stall);
-    EXPECT_EQ(make(server, Job::Plain).Connect({300ms, &m_abort}), net::TLSFailed);
+    Job job = make(server, Job::Plain);
+    EXPECT_EQ(job.Connect({300ms, &m_abort}), net::TLSFailed);
+    EXPECT_THAT(job.trouble().reason, testing::EndsWith("but doesn't answer"));
     EXPECT_EQ(make(server, Job::Plain).Connect({1min, &cancelled}), net::Cancelled);
 }
 
