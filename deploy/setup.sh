@@ -187,7 +187,7 @@ processes() {
     find /proc -maxdepth 2 -name exe 2>/dev/null \
         \( -lname "$real/$1*" -o -lname "$real.other/$1*" -o -lname "$real.spare/$1*" \) |
         while IFS=/ read -r _ _ process _; do
-            [ ! "/proc/$process/root/." -ef / ] || echo "$process"
+            [ "$(root_of "$process")" != "$(root_of self)" ] || echo "$process"
         done
 }
 
