@@ -247,12 +247,13 @@ check_caller() {
     check_folder
 }
 
-# A home may lie on a server that doesn't answer.
+# A home may lie on a server that doesn't answer. Nothing ends who looks there then, nor the pipe that
+# he writes to.
 users_with_agents() {
     getent passwd | timeout -s KILL 10 sh -c 'while IFS=: read -r _ _ id _ _ home _; do
         file=$home/.local/state/harlen/user/$id/products.json
         [ ! -e "$file" ] || echo "$file"
-    done'
+    done' 2>/dev/null 3>&- | timeout -s KILL 11 cat
 }
 
 check_folder() {

@@ -1,7 +1,9 @@
 #include "host/files.h"
 
 #include <fcntl.h>
+#include <linux/openat2.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
 #include <sys/xattr.h>
 #include <unistd.h>
 
@@ -39,6 +41,18 @@ std::string programsFolder() {
 // Names what is open, wherever it lies by now.
 fs::path pathOf(const Descriptor& file) {
     return "/proc/self/fd/" + std::to_string(file.get());
+}
+
+// Doesn't open the file, as some devices do things as soon as they are opened.
+//
+// What a user has named, for whom this thread acts, may be a link through /proc into a view of the
+// disks of his own. There he can keep whoever looks for ever, and no kill ends that.
+Descriptor find(const std::string& path, int flags) {
+    flags |= O_PATH | O_CLOEXEC;
+    if (currentUid() == geteuid())
+        return Descriptor(open(path.c_str(), flags));
+    open_how how = {.flags = uint64_t(flags), .mode = 0, .resolve = RESOLVE_NO_MAGICLINKS};
+    return Descriptor(int(syscall(SYS_openat2, AT_FDCWD, path.c_str(), &how, sizeof how)));
 }
 
 // Gives a complete file its name, in place of another.
@@ -135,8 +149,7 @@ std::FILE* openStream(const std::string& path, const char* mode) {
 }
 
 Result<std::string> readFile(const std::string& path, int flags, size_t largest) {
-    // Some devices do things as soon as they are opened.
-    const Descriptor found(open(path.c_str(), O_PATH | O_CLOEXEC | flags));
+    const Descriptor found = find(path, flags);
     struct stat status;
     if (!found || fstat(found.get(), &status) != 0)
         return Failure{fromErrno(errno)};

@@ -11,6 +11,7 @@
 #include <algorithm>
 #include <csignal>
 #include <filesystem>
+#include <fstream>
 #include <functional>
 #include <thread>
 
@@ -143,6 +144,18 @@ TEST_F(Files, AreOnlyOpenedWhenTheyAreFiles) {
     fs::create_symlink(m_path, device + "-link");
     EXPECT_EQ(*readFile(device + "-link"), "x");
     EXPECT_EQ(readFile(device + "-link", O_NOFOLLOW).code(), Error::BadParameter);
+}
+
+// There he can keep whoever looks for ever.
+TEST_F(Files, AreNotLookedForInAUsersOwnViewOfTheDisks) {
+    if (geteuid() != 0)
+        GTEST_SKIP() << "needs root";
+    const std::string path = "/proc/" + std::to_string(getpid()) + "/root/etc/passwd";
+    EXPECT_TRUE(readFile(path));
+    const ActingAs acting(userOf(1));
+    EXPECT_TRUE(std::ifstream(path).is_open());
+    EXPECT_FALSE(readFile(path));
+    EXPECT_TRUE(readFile("/etc/passwd"));
 }
 
 TEST_F(Files, GiveNobodyMoreRights) {
