@@ -55,7 +55,7 @@ class MakeInstaller(unittest.TestCase):
                 "-out", folder / "bought.pfx")
         openssl("pkcs12", "-in", folder / "bought.pfx", "-passin", "pass:", "-noenc",
                 "-out", folder / "bought.pem")
-        for name, parts in {"renewed": ["expired.pem", "publisher.pem"],
+        for name, parts in {"renewed": ["expired.pem", "issuer.pem", "publisher.pem", "issuer.pem"],
                             "reversed": ["issuer.pem", "publisher.pem"]}.items():
             (folder / f"{name}.pem").write_text(
                 "".join((folder / part).read_text() for part in parts))

@@ -19,8 +19,10 @@
 
 using namespace std::chrono_literals;
 using host::ServiceState;
+using testing::AllOf;
 using testing::HasSubstr;
 using testing::Not;
+using testing::StartsWith;
 
 namespace {
 
@@ -203,8 +205,8 @@ TEST_F(Agent, startsSessionsWhereTheirUserIsAndOthersAtTheConsole) {
     waitForLog("bad URL [harlen-other:?supportSessionStartInfo=hidden]");
 
     const host::TestDisplay display;
-    write("console-cookies", "console's");
-    write("user-cookies", "user's");
+    write("console-cookies", host::cookie("pc", "console's"));
+    write("user-cookies", host::cookie("pc", "user's"));
     m_machine.set({{"consoleSession", 2},
                    {"sessions",
                     {{{"id", 2},
@@ -219,11 +221,12 @@ TEST_F(Agent, startsSessionsWhereTheirUserIsAndOthersAtTheConsole) {
     setenv("DISPLAY", display.name().c_str(), true);
     EXPECT_EQ(follow("harlen-acme"), 0);
     EXPECT_EQ(installers.told(), "--start-info\n" + startInfo + "\n");
-    EXPECT_EQ(read("desktop"), display.name() + "\nuser's");
+    EXPECT_THAT(read("desktop"), AllOf(StartsWith(display.name() + "\n"), HasSubstr("user's")));
     std::filesystem::remove(path("desktop"));
     m_appliance.tell(
         {"send thinHarlenStartSession key=KEY quietMode=1 startInformation=" + startInfo});
-    EXPECT_EQ(read("desktop"), display.name() + ".0\nconsole's");
+    EXPECT_THAT(read("desktop"),
+                AllOf(StartsWith(display.name() + ".0\n"), HasSubstr("console's")));
     EXPECT_THAT(log(), Not(HasSubstr(startInfo)));
 
     std::filesystem::create_directory(path("other"));

@@ -37,4 +37,13 @@ private:
     const Descriptor m_socket{socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0)};
 };
 
+// An entry of a file that XAUTHORITY names, as log-ons write it for the machine's own displays.
+inline std::string cookie(const std::string& machine, const std::string& secret) {
+    std::string entry{1, 0};
+    for (const std::string& text :
+         {machine, std::string("0"), std::string("MIT-MAGIC-COOKIE-1"), secret})
+        entry += std::string{0, char(text.size())} + text;
+    return entry;
+}
+
 }  // namespace host

@@ -8,8 +8,8 @@
 #include "host/test_display.h"
 #include "host/testing.h"
 
+using host::cookie;
 using host::Error;
-using namespace std::string_literals;
 
 namespace {
 
@@ -19,14 +19,6 @@ host::Session showing(host::TestHost& machine, const std::string& display,
         {{"sessions",
           {{{"id", 2}, {"environment", {{"DISPLAY", display}, {"XAUTHORITY", cookies}}}}}}});
     return {2, "", host::userOf(geteuid())};
-}
-
-// As log-ons write it for the machine's own displays.
-std::string cookie(const std::string& machine, const std::string& secret) {
-    std::string entry{1, 0};
-    for (const std::string& text : {machine, "0"s, "MIT-MAGIC-COOKIE-1"s, secret})
-        entry += std::string{0, char(text.size())} + text;
-    return entry;
 }
 
 TEST(XDisplay, isOfThisMachine) {

@@ -138,10 +138,13 @@ bool CConnectionFactory::isBetterWayWanted(const Hosts& hosts, ProxySearches& se
 }
 
 bool CConnectionFactory::hasFoundProxies(const Hosts& hosts) {
-    const auto entered = proxies().Get({}, ProxyConfigDB::GlobalManual);
+    const auto isEntered = [this](const net::ProxyServer& proxy) {
+        const auto entered = proxies().Get({}, ProxyConfigDB::GlobalManual);
+        return std::ranges::count(entered, proxy, &ProxyConfigEntry::proxy) > 0;
+    };
     const auto isFound = [&](const ProxyCandidate& route) {
         return route.proxy.scheme != net::ProxyServer::Direct && route.trust != net::Trust::None &&
-               std::ranges::count(entered, route.proxy, &ProxyConfigEntry::proxy) == 0;
+               !isEntered(route.proxy);
     };
     return std::ranges::any_of(proxies().buildCandidates(destinationsOf(hosts)), isFound);
 }

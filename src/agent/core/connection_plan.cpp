@@ -214,7 +214,11 @@ void ConnectionPlan::setAppliances(std::vector<Appliance> appliances, const Mome
         m_moveAt = never;
     } else if (m_phase == Phase::Connected && !isPassive()) {
         LOG(HARLEN_CLIENT, INFO) << "Cluster nodes updated make reconnect";
-        m_moveAt = std::min(m_moveAt, now.monotonic + m_active.randomDelay(now));
+        // While nodes contradict each other, each would send it to the other.
+        const bool isBelieved =
+            now.monotonic - m_letIn >= aMinute || isAmongThree(m_quickMoves, now);
+        const int64_t pause = isBelieved ? 0 : 10 * aMinute;
+        m_moveAt = std::min(m_moveAt, now.monotonic + pause + m_active.randomDelay(now));
     }
 }
 
@@ -302,7 +306,7 @@ void ConnectionPlan::ended(const ConnectionEnd& end, const Moment& now) {
             m_passive.CalcReconnectTimestamp(now);
         else
             m_passive.reconnectAtOnce();  // when it is due
-    } else if (isShort && !isAmongThree(m_shortConnections, now)) {
+    } else if (isShort && !end.hasMoved && !isAmongThree(m_shortConnections, now)) {
         if (!std::exchange(m_isClashTold, true))
             LOG(HARLEN_CLIENT, WARNING)
                 << m_host << " soon ends each connection -- another machine may have the same key";

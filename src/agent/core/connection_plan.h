@@ -135,9 +135,9 @@ private:
     // Monotonic seconds
     int64_t m_letIn = 0;  // by m_home
     int64_t m_lastContact;
-    int64_t m_moveAt = never;                            // to a better appliance
-    int64_t m_sentOnAt = never;                          // to another, as this one has too many
-    std::vector<int64_t> m_shortConnections, m_changes;  // the last that counted
+    int64_t m_moveAt = never;    // to a better appliance
+    int64_t m_sentOnAt = never;  // to another, as this one has too many
+    std::vector<int64_t> m_shortConnections, m_changes, m_quickMoves;  // the last that counted
 };
 
 }  // namespace harlen

@@ -234,6 +234,20 @@ TEST(ConnectionPlan, triesAgainOnlyWhenAllOthersAreBack) {
     }
 }
 
+// As while one of them has a late copy of the list.
+TEST(ConnectionPlan, doesNotGoToAndFroBetweenNodesThatContradictEachOther) {
+    FleetAgent agent(12, 300);
+    agent.appliances = {{"a", Appliance::Node}, {"b", Appliance::Node}};
+    int logIns = 0;
+    for (const int64_t end = agent.now.monotonic + 600; agent.now.monotonic < end; ++logIns) {
+        agent.connect();
+        const std::string here = agent.plan().host(), other = here == "a" ? "b" : "a";
+        agent.appliances = {{other, Appliance::Node}, {here, Appliance::Off}};
+        agent.plan().setAppliances(agent.appliances, agent.now);
+    }
+    EXPECT_EQ(logIns, 5);
+}
+
 TEST(ConnectionPlan, checksInAsOftenAsItIsTold) {
     const struct {
         int64_t interval, least, most;
@@ -514,6 +528,15 @@ TEST_F(Nodes, areLeftWhenTheyThrowTheAgentOut) {
     breakOff(m_agent, 5);
     EXPECT_EQ(m_agent.plan().host(), "b");
     EXPECT_GE(m_agent.untilNextAttempt(), 60) << "it isn't their fault";
+}
+
+TEST_F(Nodes, keepALaptopThatIsCarriedAbout) {
+    list({{"a", Node}, {"b", Node}});
+    for (int i = 0; i < 6; ++i) {
+        breakOff(m_agent, 5, {.hasMoved = true});
+        EXPECT_EQ(m_agent.plan().host(), "a");
+        EXPECT_LT(m_agent.untilNextAttempt(), 60);
+    }
 }
 
 }  // namespace

@@ -296,7 +296,7 @@ void ThinHarlenClientHandler::checkAddress(const CTCPSocket& socket) {
         return;
     LOG(HARLEN_CLIENT, NOTICE) << "The machine has lost the address " << socket.getLocalAddress()
                                << " of its connection";
-    m_result.isMoved = true;
+    m_result.end.hasMoved = true;
     closeConnection();
 }
 

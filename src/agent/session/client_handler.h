@@ -20,7 +20,6 @@ struct SessionResult {
     std::optional<int64_t> loginTime;  // monotonic seconds; none: the appliance didn't let it in
     bool isSilent = false;             // the appliance has said nothing for too long
     bool isQuit = false;               // the appliance has left
-    bool isMoved = false;              // the machine has, to another network
 };
 
 // The agent on one connection to the appliance: logs in, keeps the connection alive, does what the

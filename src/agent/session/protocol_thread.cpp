@@ -150,7 +150,7 @@ std::optional<bool> HarlenClientProtocolThread::judge(const SessionResult& resul
         return true;
     if (result.isSilent)
         return false;
-    if (result.isMoved || !way.isProxied)
+    if (result.end.hasMoved || !way.isProxied)
         return {};
     // Once may be chance.
     if (way.peer == m_doubtfulPeer && now - m_doubtTime < 10 * aMinute)

@@ -43,12 +43,12 @@ CPath downloadInstaller(CTCPSocket& socket, int64_t size,
 
     std::vector<char> buffer(65536);
     int64_t total = 0;
-    // A line that comes back after minutes may stay silent for as long again, and one that many
+    // A line that comes back after minutes may stay silent for twice as long, and one that many
     // agents share is slow for hours. Only what trickles for ever ends.
     SocketWatch watch({30min});
     int64_t counted = 0;
     const auto receive = [&](CTCPSocket::WaitTypes wait, size_t most) {
-        const SocketWatch pause({5min});
+        const SocketWatch pause({10min});
         int error;
         const int length = socket.read(wait, buffer.data(), int(most), error);
         if (const host::ErrorCode over = SocketWatch::over())
