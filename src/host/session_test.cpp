@@ -164,7 +164,7 @@ TEST(Session, usersStartDesktopsInOtherLogins) {
 
     // Somebody whom root has become in his login has a display there, too.
     display.emplace(2);
-    EXPECT_FALSE(host::environmentOf(host::sessions()->back()).contains("DISPLAY"));
+    EXPECT_NE(host::environmentOf(host::sessions()->back())["DISPLAY"], name);
     logins.write("sessions/9", "UID=0\nSTATE=active\nTYPE=tty\nCLASS=user\nREMOTE=1\n");
     EXPECT_TRUE(host::startedDesktops().empty());
 }

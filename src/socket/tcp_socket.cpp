@@ -91,7 +91,7 @@ host::Descriptor CTCPSocket::startConnecting(const net::SocketAddress& address) 
                          << errorText(host::keepSocketError());
         return handle;
     }
-    adoptHandle(SOCKET(handle.get()));
+    adoptHandle(SOCKET(handle.get()));  // so that the log names it
     logSocketEvent("connecting");
     releaseHandle();
     if (::connect(handle.get(), address.get(), address.size) == 0)
