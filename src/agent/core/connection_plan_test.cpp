@@ -276,6 +276,7 @@ TEST(ConnectionPlan, leavesTheNearestApplianceWhenItIsOfNoUse) {
         {"and the next is dead", {"a"}, 5, {}, "b", "aaaabs"},
         {"another machine has the same key", {"a", "b", "s"}, 5, {}, "", "aaaab"},
         {"it takes the log-in, then is silent", {"a"}, 30, {.wasUseless = true}, "", "ab"},
+        {"by one way only", {"a"}, 30, {.wasUseless = true, .isAnotherWayNext = true}, "", "aaa"},
         {"and the next is dead", {"a"}, 30, {.wasUseless = true}, "b", "abs"},
     };
     for (const auto& [what, sick, seconds, end, dead, attempts] : rows) {
