@@ -27,7 +27,7 @@ struct Company {
     uint32_t nodes = 0;      // "n1:443" and so on; 0: there is but "site:443"
     uint64_t threshold = 0;  // how many agents each node wants at most; 0: as many as come
     bool isPassive = false;
-    bool isFirstPreferred = false;  // of the nodes
+    bool isFirstPreferred = false;  // of the nodes, as it is the nearest
 };
 
 enum class Health {
@@ -217,13 +217,14 @@ private:
 
     // Connected to a node, though there is a better one.
     bool isAstray(const std::string& host) const {
-        const auto best = std::ranges::find_if(m_nodes, [this](const RClusterNodeInfo& node) {
-            return node.isEnabled && m_hosts.at(nameOf(node.nodeID)).health == Health::Good;
-        });
         const auto present = std::ranges::find(
             m_nodes, host, [](const RClusterNodeInfo& node) { return nameOf(node.nodeID); });
-        return present != m_nodes.end() &&
-               (m_company.isFirstPreferred ? present != best : !present->isEnabled);
+        if (present == m_nodes.end())
+            return false;
+        const RClusterNodeInfo& first = m_nodes.front();
+        return !present->isEnabled ||
+               (m_company.isFirstPreferred && host != nameOf(first.nodeID) && first.isEnabled &&
+                m_hosts.at(nameOf(first.nodeID)).health == Health::Good);
     }
 
     std::string search(const Machine& machine, std::vector<std::string> hosts) {
@@ -231,7 +232,9 @@ private:
             const Health health = m_hosts[host].health;
             return !machine.isOnline || health == Health::Dead || health == Health::Mute;
         });
-        return hosts.empty() ? "" : hosts[m_random() % hosts.size()];
+        if (hosts.empty())
+            return "";
+        return hosts[m_company.isFirstPreferred ? 0 : m_random() % hosts.size()];
     }
 
     void proceed(size_t index) {
@@ -477,6 +480,8 @@ const struct {
     {{"small company", 12, 300}, {ordinaryDays}},
     {{"small company, two nodes", 12, 300, 2}, {ordinaryDays, daysOfNodes, daysOfTheirKeepers}},
     {{"medium company, the first of two nodes is nearer", 500, 300, 2, 0, false, true},
+     {daysOfTheirKeepers}},
+    {{"medium company, the first of three nodes is nearer", 500, 300, 3, 0, false, true},
      {daysOfTheirKeepers}},
     {{"two machines with one key", 2, 300},
      {{{"they log in all day",

@@ -311,11 +311,19 @@ void ConnectionPlan::ended(const ConnectionEnd& end, const Moment& now) {
             LOG(HARLEN_CLIENT, WARNING)
                 << m_host << " soon ends each connection -- another machine may have the same key";
         noteFailure(now);
-        if (anotherAppliance(now))  // none that was as useless within the hour
+        // To one that wasn't as useless within the hour, and without a search: this one may be the
+        // nearest, and so the first to answer.
+        if (const Appliance* const other = anotherAppliance(now)) {
+            m_preferred = other->host;
+            m_hasSearched = m_hasSecondTry = true;
             policy().reconnectSoon(now);
-        else
+        } else {
             policy().CalcReconnectTimestamp(aMinuteAfter(now));
-    } else if (end.isAnotherWayNext || (end.wasUseless && isAnotherNext())) {
+        }
+    } else if (end.isAnotherWayNext) {
+        policy().reconnectAtOnce();
+    } else if (end.wasUseless && isAnotherNext()) {
+        m_hasSearched = m_hasSecondTry = true;  // likewise
         policy().reconnectAtOnce();
     } else {
         policy().reconnectSoon(now);

@@ -127,7 +127,7 @@ private:
     bool m_isEnabled = true;
     bool m_isAsked = false;
     bool m_isSearching = false;
-    bool m_hasSearched = false;    // since the last connection
+    bool m_hasSearched = false;    // since the last connection, or had better not
     bool m_isCheckInOwed = false;  // before its time
     bool m_hasSecondTry;           // when the next attempt fails
     bool m_isClashTold = false;    // to the log: another machine may have the same key

@@ -263,6 +263,45 @@ TEST(ConnectionPlan, checksInAsOftenAsItIsTold) {
     }
 }
 
+// A search would find the nearest again, as the first to answer.
+TEST(ConnectionPlan, leavesTheNearestApplianceWhenItIsOfNoUse) {
+    const struct {
+        const char* what;
+        std::set<std::string> sick;
+        int64_t seconds;  // that a connection to these lasts
+        harlen::ConnectionEnd end;
+        std::string dead, attempts;
+    } rows[] = {
+        {"it throws the agent out", {"a"}, 5, {}, "", "aaaab"},
+        {"and the next is dead", {"a"}, 5, {}, "b", "aaaabs"},
+        {"another machine has the same key", {"a", "b", "s"}, 5, {}, "", "aaaab"},
+        {"it takes the log-in, then is silent", {"a"}, 30, {.wasUseless = true}, "", "ab"},
+        {"by one way only", {"a"}, 30, {.wasUseless = true, .isAnotherWayNext = true}, "", "aaa"},
+        {"and the next is dead", {"a"}, 30, {.wasUseless = true}, "b", "abs"},
+    };
+    for (const auto& [what, sick, seconds, end, dead, attempts] : rows) {
+        SCOPED_TRACE(what);
+        FleetAgent agent(12, 1);  // whose turn comes every 1000 seconds
+        agent.appliances = {
+            {"a", Appliance::Node}, {"b", Appliance::Node}, {"s", Appliance::SiteHost}};
+        agent.search = [](const auto& hosts) { return hosts.front(); };
+        std::string tried;
+        const int64_t limit = agent.now.monotonic + 80;
+        while (agent.untilNextAttempt(), agent.now.monotonic < limit) {
+            const std::string host = agent.plan().host();
+            tried += host;
+            if (host != dead) {
+                agent.logIn();
+                if (!sick.contains(host))
+                    break;
+                agent.pass(seconds);
+            }
+            agent.plan().ended(host == dead ? harlen::ConnectionEnd() : end, agent.now);
+        }
+        EXPECT_EQ(tried, attempts);
+    }
+}
+
 // Which appliance it goes to, and when.
 class Nodes : public testing::Test {
 protected:
@@ -537,6 +576,14 @@ TEST_F(Nodes, keepALaptopThatIsCarriedAbout) {
         EXPECT_EQ(m_agent.plan().host(), "a");
         EXPECT_LT(m_agent.untilNextAttempt(), 60);
     }
+}
+
+TEST_F(Nodes, getALaptopBackThatHasSlept) {
+    list({{"a", Node}, {"b", Node}, {"s", SiteHost}});
+    breakOff(m_agent, 100, {.wasUseless = true});  // so it seems when it wakes up
+    EXPECT_EQ(attempts(1), "b") << "there is no network yet";
+    m_agent.plan().changed(m_agent.now);
+    EXPECT_EQ(hostAfter(0), "a");
 }
 
 }  // namespace
