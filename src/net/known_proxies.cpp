@@ -111,10 +111,10 @@ Trust KnownProxies::trustIn(const ProxyServer& proxy) {
     return trustFrom(at(proxy).trustedIn);
 }
 
-void KnownProxies::trust(const ProxyServer& proxy, Trust trust) {
-    if (trust < Trust::Here || trust <= trustIn(proxy))
+void KnownProxies::trust(const ProxyServer& proxy, Trust trust, const std::string& network) {
+    const std::string place = trust == Trust::Always ? everywhere : network;
+    if (trust < Trust::Here || trustFrom(place) <= trustIn(proxy))
         return;
-    const std::string place = trust == Trust::Always ? everywhere : presentNetwork();
     const std::lock_guard lock(m_mutex);
     at(proxy).trustedIn = place;
     write(proxy);

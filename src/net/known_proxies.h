@@ -35,8 +35,8 @@ public:
 
     Trust trustIn(const ProxyServer& proxy);
     bool isTrusted(const ProxyServer& proxy) { return trustIn(proxy) >= Trust::Here; }
-    // One more has named it.
-    void trust(const ProxyServer& proxy, Trust trust);
+    // One more has named it: the script of that network, or somebody who answers for this machine.
+    void trust(const ProxyServer& proxy, Trust trust, const std::string& network = {});
     // A connection keeps the trust that its proxy had when it came about, though a gateway may have
     // been replaced since.
     void hasConnected(const ProxyServer& proxy);
