@@ -238,29 +238,35 @@ bool KnownProxies::mayLogOnInClear(const ProxyServer& proxy) {
     lock.unlock();
     const std::string here = presentNetwork();  // may take a moment
     lock.lock();
-    Record& record = at(proxy);
+    const Record& record = at(proxy);
     const int64_t now = clocks::wallSeconds();
     // A time that lies ahead comes from a clock that was wrong.
     if (record.hidden <= now && isPresentNetwork(record.hiddenIn))
         return record.hidden <= now - 3 * aDay;
+    return timeWantedIn(here, proxy) >= 3 * aDay;
+}
 
+// How long this machine has been there since the proxy first wanted to see the password there.
+int64_t KnownProxies::timeWantedIn(const std::string& network, const ProxyServer& proxy) {
+    Record& record = at(proxy);
     if (record.wantedIn.size() > mostNetworks)
         record.wantedIn.clear();
-    const auto [time, isNew] = record.wantedIn.try_emplace(here, "0");
+    const auto [time, isNew] = record.wantedIn.try_emplace(network, "0");
     // The monotonic clock begins anew when the machine has been off. Whoever wants the password may
     // set the other one, so it is good for a night.
-    const int64_t uptime = clocks::monotonicSeconds();
+    const int64_t now = clocks::wallSeconds(), uptime = clocks::monotonicSeconds();
     const bool wasOff = uptime < record.uptime;
     const int64_t passed = wasOff ? now - record.wanted : uptime - record.uptime;
-    if (isNew || wasOff || passed >= 60) {
-        const int64_t longest = (wasOff ? 1 : 5) * aDay;  // who comes once a week was elsewhere
-        if (!isNew && passed > 0 && passed < longest)
-            time->second = std::to_string(stringToInt64(time->second) + passed);
-        record.wanted = now;
-        record.uptime = uptime;
-        write(proxy);
-    }
-    return stringToInt64(time->second) >= 3 * aDay;
+    const int64_t longest = (wasOff ? 1 : 5) * aDay;  // who comes once a week was elsewhere
+    const int64_t before = stringToInt64(time->second);
+    if (!isNew && !wasOff && passed < 60)  // spare the disk
+        return before;
+    if (!isNew && passed > 0 && passed < longest)
+        time->second = std::to_string(before + passed);
+    record.wanted = now;
+    record.uptime = uptime;
+    write(proxy);
+    return stringToInt64(time->second);
 }
 
 void KnownProxies::insistsOnHiding(const ProxyServer& proxy) {

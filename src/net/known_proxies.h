@@ -99,6 +99,7 @@ private:
     };
 
     Record& at(const ProxyServer& proxy);
+    int64_t timeWantedIn(const std::string& network, const ProxyServer& proxy);
     void write(const ProxyServer& proxy);
     void makeRoom();
 
