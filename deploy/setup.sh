@@ -10,9 +10,9 @@
 #     sudo /opt/harlen/agent/setup --remove       SEND_FAREWELL="" keeps it from the appliance
 #
 # Whatever ends the installation or the machine, a complete agent is there and starts: the programs'
-# folder is only ever exchanged as a whole. Only `fail` ends this script. There is no `set -e`, as
-# from the exchange on it has to go on whatever fails.
-set -u
+# folder is only ever exchanged as a whole. Only `fail` ends this script. Whoever starts it with -e
+# doesn't get that, as from the exchange on it has to go on whatever fails.
+set +e -u
 umask 022
 archive_line=@archive_line@
 archive_size=@archive_size@  # a signature may follow. The copy has no archive, and 0 here
@@ -57,6 +57,7 @@ show_help() {
 }
 
 read_arguments() {
+    grep -qs "$marker" "$0" || { echo "Save this as a file first, and run that." >&2; exit 2; }
     exec 8<"$0"  # an agent that is to upgrade once more makes the file anew while this one reads it
     self=$(readlink -f "$0")  # the agent names it by a descriptor
     task=install folder='' only_me='' farewell=yes used_up='' unknown='' by_agent=''
@@ -479,7 +480,7 @@ report() {
     esac
     say "The agent $does${has_history:+ and keeps its settings}. Its programs are in $programs."
     [ -n "$was_online$later" ] ||
-        say "${has_history:+It wasn't connected before. }Whether it is connected tells" \
+        say "${has_history:+It was not connected before. }Whether it is connected tells" \
             "\"$sudo$programs/harlen-client --verify-online\".${has_history:+ $anew}"
 }
 

@@ -54,7 +54,7 @@ class Installer(unittest.TestCase):
         self.machine.keys = self.machine.folder / "publisher"
         certificates.make_publisher(self.machine.keys, "Development")
         self.setup = self.machine.make_installer("setup.run")
-        self.machine.install(self.setup)
+        self.machine.install("bash", "-e", self.setup)  # as some people and tools do
         self.await_login(OLD)
 
     def await_login(self, *versions):
@@ -167,7 +167,7 @@ class Installer(unittest.TestCase):
         self.await_login(OLD)
         self.machine.install(self.machine.make_installer("upgrade.run", NEW))
         self.await_login(NEW)
-        self.machine.run("setup", "--remove")
+        self.machine.install("bash", self.machine.agent / "setup", "--remove")
         self.assertEqual([*self.machine.processes()], [])
 
     def test_says_when_a_removal_has_been_ordered_meanwhile(self):
@@ -223,6 +223,8 @@ class Installer(unittest.TestCase):
         before, running = self.files(), set(self.machine.processes())
         with self.assertRaisesRegex(Failure, "INSTALLDIR=FOLDER"):
             self.machine.install(self.setup, "INSTALDIR=/srv")
+        with self.assertRaisesRegex(Failure, "Save this as a file"):
+            self.machine.install("sh", "-c", f"cat {self.setup} | sh")
         for old, new, reason in (
                 (own, other, "this version doesn't accept the settings of the site"),
                 (b"GLIBC_2.3", b"GLIBC_9.3", "made on a newer Debian")):
