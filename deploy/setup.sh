@@ -199,31 +199,47 @@ services() {
     done
 }
 
+# Only those that run now: what else than systemd starts the agent may do so again at once.
 stop_agent() {
     ! has_systemd || systemctl "--$scope" stop harlen-services
+    last=$(processes harlen-)
     for process in $(services); do
         kill "$process"
     done
     waited=0
-    while [ -n "$(services)" ] && [ "$waited" -lt 40 ]; do
+    while [ -n "$(services | grep -Fx "$last")" ] && [ "$waited" -lt 40 ]; do
         sleep 1
         waited=$((waited + 1))
     done
-    for process in $(services) $(processes harlen-client); do
+    # Users' trays are among them, and new ones wait some seconds for their place.
+    for process in $({ services; processes harlen-client; } | grep -Fx "$last"); do
         kill -KILL "$process"
     done
     sleep 0.2  # their locks go a little later than they do
 }
 
 # What the last one was about to do doesn't hold any more, such as a removal that failed.
-start_agent() {
+forget_plans() {
     [ ! -s "$settings" ] || (umask 077 && put "$settings" sed -E \
         "/^(state|uninstalled_timestamp|external_uninstall_state)=/d" "$settings")
+}
+
+start_agent() {
+    chmod a+x "$programs/harlen-services"  # which a removal has taken from it
+    [ -z "$(services | grep -vFx "$last")" ] || return 0  # the next one is there already
+    forget_plans
     ! in_chroot || return 0
     # Whoever installs the agent may be what systemd lets it wait for.
     if ! has_systemd || ! systemctl "--$scope" start --no-block harlen-services; then
         "$programs/harlen-services" </dev/null >/dev/null 3>&- 8<&- 9>&- &
     fi
+}
+
+restart_agent() {
+    # An agent that waits for its removal changes nothing any more, and the next would wait, too.
+    ! grep -qsE "^(uninstalled|external_uninstall)_" "$settings" || forget_plans
+    stop_agent
+    start_agent
 }
 
 # --- Installing
@@ -551,13 +567,13 @@ remove_agent() {
     blocked=${blocked:+$blocked can\'t be written}
     ! is_open "$programs" || blocked="others can change $programs"
     if [ -n "$blocked" ]; then
-        stop_agent  # which may have ordered this, and waits for its end
-        start_agent
+        restart_agent  # which may have ordered this, and waits for its end
         fail "The agent can't be removed, as $blocked. It goes on."
     fi
     if [ -n "$farewell" ] && ! in_chroot && ! "$programs/harlen-client" --farewell; then
         say "The agent doesn't run and can't tell its appliance."
     fi
+    has_systemd || chmod a-x "$programs/harlen-services"  # so that nothing starts it again
     stop_agent
     # It also tidies users' homes, and one may not answer.
     timeout -s KILL 60 "$programs/harlen-client" "--installer-$scope-cleanup"
@@ -625,10 +641,7 @@ main() {
             take_lock flock -s "$lock.removal" flock -w 600
             remove_agent
             ;;
-        restart)
-            stop_agent
-            start_agent
-            ;;
+        restart) restart_agent ;;
     esac
 }
 

@@ -12,6 +12,7 @@ import sys
 import tempfile
 import time
 import unittest
+from contextlib import contextmanager
 from pathlib import Path
 from unittest import mock
 
@@ -31,6 +32,15 @@ def mount(test, *arguments):
     """Until the test ends. The folder comes last."""
     subprocess.run(["mount", *map(str, arguments)], check=True)
     test.addCleanup(subprocess.run, ["umount", "--lazy", arguments[-1]], check=True)
+
+
+@contextmanager
+def read_only(folder):
+    subprocess.run(["mount", "--bind", "-o", "ro", folder, folder], check=True)
+    try:
+        yield
+    finally:
+        subprocess.run(["umount", "--lazy", folder], check=True)
 
 
 def with_client(script):
@@ -170,6 +180,22 @@ class Installer(unittest.TestCase):
         self.machine.install("bash", self.machine.agent / "setup", "--remove")
         self.assertEqual([*self.machine.processes()], [])
 
+    def test_goes_well_with_what_starts_the_agent_again_at_once(self):
+        self.machine.end()
+        program = self.machine.agent / "harlen-services"
+        self.machine.start("sh", "-c", f"while :; do {program}; sleep 0.1; done")
+        self.await_login(OLD)
+        self.machine.install(self.machine.make_installer("upgrade.run", NEW))
+        self.await_login(NEW)
+        self.appliance.order(self.machine.make_installer("next.run", NEXT))
+        self.await_login(NEXT)
+        wait_for("the end of the installation", lambda: not self.machine.last_version.exists())
+        with read_only(self.machine.folder / "system/etc"):
+            self.appliance.do({"send": "thinHarlenUnharl", "reason": "retired"})
+            self.await_login(NEXT)
+        self.machine.run("setup", "--remove")
+        self.assertEqual([*self.machine.processes()], [])
+
     def test_says_when_a_removal_has_been_ordered_meanwhile(self):
         upgrade = self.machine.make_installer("upgrade.run", NEW, with_client(
             f'''case $0$1 in */agent.other/*--reencode-ini)
@@ -259,14 +285,10 @@ class Installer(unittest.TestCase):
                 self.await_login(OLD, NEW)
 
     def test_a_removal_does_all_or_nothing(self):
-        etc = self.machine.folder / "system/etc"
-        subprocess.run(["mount", "--bind", "-o", "ro", etc, etc], check=True)
-        try:
+        with read_only(self.machine.folder / "system/etc"):
             with self.assertRaisesRegex(Failure, "can't be removed, as .*/etc"):
                 self.machine.run("setup", "--remove")
             self.await_login(OLD)
-        finally:
-            subprocess.run(["umount", "--lazy", etc], check=True)
 
         (self.machine.last_version / "left").mkdir(parents=True)  # by an interrupted upgrade
         for moment in range(100):
