@@ -120,6 +120,7 @@ find_places() {
         sed -n 's/^appdata=//p' "$programs/settings.ini" 2>/dev/null)
     data=${data:-$base/data}
     settings=$data/secure/settings.ini
+    own=$(echo "$base" | grep '/.*/')  # one directly below "/", such as /srv, is the machine's
     logs=${logs:-$base}
 }
 
@@ -282,8 +283,11 @@ check_folder() {
     [ -z "$(ls -A "$programs" 2>/dev/null)" ] ||
         fail "$programs is there, but is no agent that only you can change."
     # A removal takes it along.
-    [ -d "$data/secure" ] || [ ! -e "$data" ] ||
-        fail "$data isn't the agent's. Choose another folder."
+    content=$(find "$data" -maxdepth 2 \( ! -type d -o ! -name data ! -name secure \) 2>/dev/null)
+    case $content in
+        '' | *"$data/secure/settings.ini"* | *"$data/secure/agent.lock"*) ;;
+        *) fail "$data isn't the agent's. Choose another folder." ;;
+    esac
     check_way
     blocked=$(read_only "$base" "$state" "$autostart" "$units")
     [ -z "$blocked" ] || fail "Nothing is installed, as $blocked can't be written."
@@ -514,7 +518,7 @@ install_agent() {
     later=$(find_start)
     # Whether it has ever been connected.
     has_history=$(sed -n 's/^online_heartbeat=[1-9].*/yes/p' "$settings" 2>/dev/null)
-    trap 'rm -rf "$other"; rmdir "$data/secure" "$data" "$base"' EXIT
+    trap 'rm -rf "$other"; rmdir "$data/secure" "$data" "$own"' EXIT
     trap 'exit 130' INT TERM
     prepare
     give_way
@@ -591,10 +595,10 @@ remove_agent() {
     find "$programs" -mindepth 1 ! -name setup ! -name "$marker" -delete
     rm "$programs/setup"
     rm -rf "$programs"
-    rmdir "$base"
+    rmdir "$own"
     rm -f "$lock" "$lock.removal"
     [ "$scope" = user ] || in_chroot || rm -rf "$machine/run/harlen"  # may be shared with an image
-    left=$(ls -d "$@" "$other" "$programs" "$base" 2>/dev/null)
+    left=$(ls -d "$@" "$other" "$programs" "$own" 2>/dev/null)
     [ -z "$left" ] || fail "The agent is removed, but these are left:" $left
     say "The agent is removed."
 }

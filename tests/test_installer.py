@@ -335,6 +335,9 @@ class Installer(unittest.TestCase):
             with self.assertRaisesRegex(Failure, f"others can change {share}"):
                 self.machine.install(setup, f"INSTALLDIR={share}")
         self.assertEqual({*share.iterdir()}, content)
+        self.machine.write("srv/data/secure/theirs", "")
+        with self.assertRaisesRegex(Failure, "srv/data isn't the agent's"):
+            self.machine.install(setup, f"INSTALLDIR={self.machine.folder}/srv")
         late = self.machine.folder / "late"
         with self.assertRaisesRegex(Failure, f"Others can change {late}"):
             self.install_while("flock", f"mkdir {late} && chown 1000 {late}", f"INSTALLDIR={late}")
