@@ -10,9 +10,9 @@
 #     sudo /opt/harlen/agent/setup --remove       SEND_FAREWELL="" keeps it from the appliance
 #
 # Whatever ends the installation or the machine, a complete agent is there and starts: the programs'
-# folder is only ever exchanged as a whole. Only `fail` ends this script. There is no `set -e`, as
-# from the exchange on it has to go on whatever fails.
-set -u
+# folder is only ever exchanged as a whole. Only `fail` ends this script. Whoever starts it with -e
+# doesn't get that, as from the exchange on it has to go on whatever fails.
+set +e -u
 umask 022
 archive_line=@archive_line@
 archive_size=@archive_size@  # a signature may follow. The copy has no archive, and 0 here
@@ -57,6 +57,7 @@ show_help() {
 }
 
 read_arguments() {
+    grep -qs "$marker" "$0" || { echo "Save this as a file first, and run that." >&2; exit 2; }
     exec 8<"$0"  # an agent that is to upgrade once more makes the file anew while this one reads it
     self=$(readlink -f "$0")  # the agent names it by a descriptor
     task=install folder='' only_me='' farewell=yes used_up='' unknown='' by_agent=''
@@ -119,6 +120,7 @@ find_places() {
         sed -n 's/^appdata=//p' "$programs/settings.ini" 2>/dev/null)
     data=${data:-$base/data}
     settings=$data/secure/settings.ini
+    own=$(echo "$base" | grep '/.*/')  # one directly below "/", such as /srv, is the machine's
     logs=${logs:-$base}
 }
 
@@ -198,31 +200,47 @@ services() {
     done
 }
 
+# Only those that run now: what else than systemd starts the agent may do so again at once.
 stop_agent() {
     ! has_systemd || systemctl "--$scope" stop harlen-services
+    last=$(processes harlen-)
     for process in $(services); do
         kill "$process"
     done
     waited=0
-    while [ -n "$(services)" ] && [ "$waited" -lt 40 ]; do
+    while [ -n "$(services | grep -Fx "$last")" ] && [ "$waited" -lt 40 ]; do
         sleep 1
         waited=$((waited + 1))
     done
-    for process in $(services) $(processes harlen-client); do
+    # Users' trays are among them, and new ones wait some seconds for their place.
+    for process in $({ services; processes harlen-client; } | grep -Fx "$last"); do
         kill -KILL "$process"
     done
     sleep 0.2  # their locks go a little later than they do
 }
 
 # What the last one was about to do doesn't hold any more, such as a removal that failed.
-start_agent() {
+forget_plans() {
     [ ! -s "$settings" ] || (umask 077 && put "$settings" sed -E \
         "/^(state|uninstalled_timestamp|external_uninstall_state)=/d" "$settings")
+}
+
+start_agent() {
+    chmod a+x "$programs/harlen-services"  # which a removal has taken from it
+    [ -z "$(services | grep -vFx "$last")" ] || return 0  # the next one is there already
+    forget_plans
     ! in_chroot || return 0
     # Whoever installs the agent may be what systemd lets it wait for.
     if ! has_systemd || ! systemctl "--$scope" start --no-block harlen-services; then
         "$programs/harlen-services" </dev/null >/dev/null 3>&- 8<&- 9>&- &
     fi
+}
+
+restart_agent() {
+    # An agent that waits for its removal changes nothing any more, and the next would wait, too.
+    ! grep -qsE "^(uninstalled|external_uninstall)_" "$settings" || forget_plans
+    stop_agent
+    start_agent
 }
 
 # --- Installing
@@ -265,8 +283,11 @@ check_folder() {
     [ -z "$(ls -A "$programs" 2>/dev/null)" ] ||
         fail "$programs is there, but is no agent that only you can change."
     # A removal takes it along.
-    [ -d "$data/secure" ] || [ ! -e "$data" ] ||
-        fail "$data isn't the agent's. Choose another folder."
+    content=$(find "$data" -maxdepth 2 \( ! -type d -o ! -name data ! -name secure \) 2>/dev/null)
+    case $content in
+        '' | *"$data/secure/settings.ini"* | *"$data/secure/agent.lock"*) ;;
+        *) fail "$data isn't the agent's. Choose another folder." ;;
+    esac
     check_way
     blocked=$(read_only "$base" "$state" "$autostart" "$units")
     [ -z "$blocked" ] || fail "Nothing is installed, as $blocked can't be written."
@@ -479,7 +500,7 @@ report() {
     esac
     say "The agent $does${has_history:+ and keeps its settings}. Its programs are in $programs."
     [ -n "$was_online$later" ] ||
-        say "${has_history:+It wasn't connected before. }Whether it is connected tells" \
+        say "${has_history:+It was not connected before. }Whether it is connected tells" \
             "\"$sudo$programs/harlen-client --verify-online\".${has_history:+ $anew}"
 }
 
@@ -497,7 +518,7 @@ install_agent() {
     later=$(find_start)
     # Whether it has ever been connected.
     has_history=$(sed -n 's/^online_heartbeat=[1-9].*/yes/p' "$settings" 2>/dev/null)
-    trap 'rm -rf "$other"; rmdir "$data/secure" "$data" "$base"' EXIT
+    trap 'rm -rf "$other"; rmdir "$data/secure" "$data" "$own"' EXIT
     trap 'exit 130' INT TERM
     prepare
     give_way
@@ -550,13 +571,13 @@ remove_agent() {
     blocked=${blocked:+$blocked can\'t be written}
     ! is_open "$programs" || blocked="others can change $programs"
     if [ -n "$blocked" ]; then
-        stop_agent  # which may have ordered this, and waits for its end
-        start_agent
+        restart_agent  # which may have ordered this, and waits for its end
         fail "The agent can't be removed, as $blocked. It goes on."
     fi
     if [ -n "$farewell" ] && ! in_chroot && ! "$programs/harlen-client" --farewell; then
         say "The agent doesn't run and can't tell its appliance."
     fi
+    has_systemd || chmod a-x "$programs/harlen-services"  # so that nothing starts it again
     stop_agent
     # It also tidies users' homes, and one may not answer.
     timeout -s KILL 60 "$programs/harlen-client" "--installer-$scope-cleanup"
@@ -574,10 +595,10 @@ remove_agent() {
     find "$programs" -mindepth 1 ! -name setup ! -name "$marker" -delete
     rm "$programs/setup"
     rm -rf "$programs"
-    rmdir "$base"
+    rmdir "$own"
     rm -f "$lock" "$lock.removal"
     [ "$scope" = user ] || in_chroot || rm -rf "$machine/run/harlen"  # may be shared with an image
-    left=$(ls -d "$@" "$other" "$programs" "$base" 2>/dev/null)
+    left=$(ls -d "$@" "$other" "$programs" "$own" 2>/dev/null)
     [ -z "$left" ] || fail "The agent is removed, but these are left:" $left
     say "The agent is removed."
 }
@@ -624,10 +645,7 @@ main() {
             take_lock flock -s "$lock.removal" flock -w 600
             remove_agent
             ;;
-        restart)
-            stop_agent
-            start_agent
-            ;;
+        restart) restart_agent ;;
     esac
 }
 

@@ -148,7 +148,10 @@ def make_image(container, image):
     copy(SOURCE / "build/vorla-client.run", file)
     container.run("mount -t proc proc /mnt/proc && mount --bind /run /mnt/run")
     say(container.run("chroot /mnt /root/setup.run").strip())
-    container.run("chroot /mnt /opt/harlen/agent/setup --remove && chroot /mnt /root/setup.run")
+    container.run("chroot /mnt /opt/harlen/agent/setup --remove")
+    container.run("chroot /mnt /root/setup.run INSTALLDIR=/srv")
+    container.run("chroot /mnt /srv/agent/setup --remove && ls -d /mnt/srv")  # the system's own
+    container.run("chroot /mnt /root/setup.run")
     container.run("umount /mnt/run /mnt/proc")
     state = container.run("/opt/harlen/agent/harlen-services status harlen-client")
     if before != agent_processes(container) or state != "running\n":

@@ -12,6 +12,7 @@ import sys
 import tempfile
 import time
 import unittest
+from contextlib import contextmanager
 from pathlib import Path
 from unittest import mock
 
@@ -31,6 +32,15 @@ def mount(test, *arguments):
     """Until the test ends. The folder comes last."""
     subprocess.run(["mount", *map(str, arguments)], check=True)
     test.addCleanup(subprocess.run, ["umount", "--lazy", arguments[-1]], check=True)
+
+
+@contextmanager
+def read_only(folder):
+    subprocess.run(["mount", "--bind", "-o", "ro", folder, folder], check=True)
+    try:
+        yield
+    finally:
+        subprocess.run(["umount", "--lazy", folder], check=True)
 
 
 def with_client(script):
@@ -54,7 +64,7 @@ class Installer(unittest.TestCase):
         self.machine.keys = self.machine.folder / "publisher"
         certificates.make_publisher(self.machine.keys, "Development")
         self.setup = self.machine.make_installer("setup.run")
-        self.machine.install(self.setup)
+        self.machine.install("bash", "-e", self.setup)  # as some people and tools do
         self.await_login(OLD)
 
     def await_login(self, *versions):
@@ -167,6 +177,22 @@ class Installer(unittest.TestCase):
         self.await_login(OLD)
         self.machine.install(self.machine.make_installer("upgrade.run", NEW))
         self.await_login(NEW)
+        self.machine.install("bash", self.machine.agent / "setup", "--remove")
+        self.assertEqual([*self.machine.processes()], [])
+
+    def test_goes_well_with_what_starts_the_agent_again_at_once(self):
+        self.machine.end()
+        program = self.machine.agent / "harlen-services"
+        self.machine.start("sh", "-c", f"while :; do {program}; sleep 0.1; done")
+        self.await_login(OLD)
+        self.machine.install(self.machine.make_installer("upgrade.run", NEW))
+        self.await_login(NEW)
+        self.appliance.order(self.machine.make_installer("next.run", NEXT))
+        self.await_login(NEXT)
+        wait_for("the end of the installation", lambda: not self.machine.last_version.exists())
+        with read_only(self.machine.folder / "system/etc"):
+            self.appliance.do({"send": "thinHarlenUnharl", "reason": "retired"})
+            self.await_login(NEXT)
         self.machine.run("setup", "--remove")
         self.assertEqual([*self.machine.processes()], [])
 
@@ -223,6 +249,8 @@ class Installer(unittest.TestCase):
         before, running = self.files(), set(self.machine.processes())
         with self.assertRaisesRegex(Failure, "INSTALLDIR=FOLDER"):
             self.machine.install(self.setup, "INSTALDIR=/srv")
+        with self.assertRaisesRegex(Failure, "Save this as a file"):
+            self.machine.install("sh", "-c", f"cat {self.setup} | sh")
         for old, new, reason in (
                 (own, other, "this version doesn't accept the settings of the site"),
                 (b"GLIBC_2.3", b"GLIBC_9.3", "made on a newer Debian")):
@@ -257,14 +285,10 @@ class Installer(unittest.TestCase):
                 self.await_login(OLD, NEW)
 
     def test_a_removal_does_all_or_nothing(self):
-        etc = self.machine.folder / "system/etc"
-        subprocess.run(["mount", "--bind", "-o", "ro", etc, etc], check=True)
-        try:
+        with read_only(self.machine.folder / "system/etc"):
             with self.assertRaisesRegex(Failure, "can't be removed, as .*/etc"):
                 self.machine.run("setup", "--remove")
             self.await_login(OLD)
-        finally:
-            subprocess.run(["umount", "--lazy", etc], check=True)
 
         (self.machine.last_version / "left").mkdir(parents=True)  # by an interrupted upgrade
         for moment in range(100):
@@ -311,6 +335,9 @@ class Installer(unittest.TestCase):
             with self.assertRaisesRegex(Failure, f"others can change {share}"):
                 self.machine.install(setup, f"INSTALLDIR={share}")
         self.assertEqual({*share.iterdir()}, content)
+        self.machine.write("srv/data/secure/theirs", "")
+        with self.assertRaisesRegex(Failure, "srv/data isn't the agent's"):
+            self.machine.install(setup, f"INSTALLDIR={self.machine.folder}/srv")
         late = self.machine.folder / "late"
         with self.assertRaisesRegex(Failure, f"Others can change {late}"):
             self.install_while("flock", f"mkdir {late} && chown 1000 {late}", f"INSTALLDIR={late}")
