@@ -77,7 +77,7 @@ ErrorCode HiveFile::load(const std::string& path, size_t largest) {
     } catch (const json::exception&) {
         return Error::DamagedStore;
     }
-    return Error::None;
+    return text.code();
 }
 
 ErrorCode HiveFile::store(const AccessRule& rule) {

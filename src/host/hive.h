@@ -27,7 +27,8 @@ struct HiveKey {
 
 class HiveFile {
 public:
-    // A missing file is an empty hive. DamagedStore: it is none, or larger than `largest` bytes.
+    // NotFound: the file is missing, and the hive empty. DamagedStore: it is none, or larger than
+    // `largest` bytes.
     ErrorCode load(const std::string& path, size_t largest);
     // Does nothing when nothing has changed. BadParameter: a text isn't UTF-8; TooLarge: load()
     // would refuse it.

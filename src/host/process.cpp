@@ -46,7 +46,7 @@ struct Launch {
     std::optional<rlimit> processes;
     Descriptor output;
     bool silent = false;  // what it writes elsewhere is lost
-    bool inOwnSession = false;
+    bool inOwnGroup = false;
     bool detached = false;
 };
 
@@ -80,15 +80,16 @@ std::atomic<rlim_t> descriptorsAtStart = 0;  // 0: it still has so many
 
 [[noreturn]] void execute(const Launch& launch, char* const* arguments, char* const* environment,
                           int pipe) {
-    if (launch.inOwnSession)
-        setsid();
     if (launch.detached) {
+        setsid();
         const pid_t child = _Fork();
         if (child > 0)
             _exit(0);
         if (child < 0)
             fail(pipe);
     }
+    if (launch.inOwnGroup)
+        setpgid(0, 0);
     send(pipe, 0);
 
     for (int number = 1; number < NSIG; ++number)
@@ -321,7 +322,7 @@ Result<Launch> prepare(const std::vector<std::string>& arguments, const StartOpt
     }
     launch.arguments = arguments;
     launch.environment = environmentFor(options);
-    launch.inOwnSession = options.inOwnSession;
+    launch.inOwnGroup = options.inOwnGroup;
     return launch;
 }
 
@@ -373,7 +374,7 @@ Result<pid_t> startDetached(const std::vector<std::string>& arguments,
                             const StartOptions& options) {
     auto prepared = prepare(arguments, options);
     if (prepared)
-        prepared->silent = prepared->inOwnSession = prepared->detached = true;
+        prepared->silent = prepared->detached = true;
     return prepared ? launch(*std::move(prepared)) : Failure{prepared.code()};
 }
 

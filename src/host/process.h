@@ -36,9 +36,10 @@ struct StartOptions {
     std::string output = {};
     // Variables in place of any others of their names.
     std::map<std::string, std::string> variables = {};
-    // It begins a session and with it a group of processes. For scripts, as they end their helpers
-    // by ending the whole group that they are in.
-    bool inOwnSession = false;
+    // It leads a group of processes. For scripts, as they end their helpers by ending the whole
+    // group that they are in. It leads no session: a serial port that the leader of one opens is
+    // its terminal, and lost to everybody when it ends.
+    bool inOwnGroup = false;
 };
 
 // NotFound, NotAllowed (not executable), NotAProgram, or what `check` says.

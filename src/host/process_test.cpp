@@ -180,8 +180,8 @@ TEST_F(Process, detachedIsNobodysChild) {
     EXPECT_EQ(host::kill(*process), 0u);
 }
 
-TEST_F(Process, inItsOwnSessionLeadsThoseThatItStarts) {
-    const auto output = host::run({"sh", "-c", "kill -- -$$; exit 7"}, {.inOwnSession = true});
+TEST_F(Process, inItsOwnGroupLeadsThoseThatItStarts) {
+    const auto output = host::run({"sh", "-c", "kill -- -$$; exit 7"}, {.inOwnGroup = true});
     ASSERT_TRUE(output);
     EXPECT_EQ(output->exitCode, 128 + SIGTERM);
 }

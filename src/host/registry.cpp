@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cstdio>
-#include <filesystem>
 #include <functional>
 #include <map>
 #include <memory>
@@ -138,12 +137,13 @@ private:
     ErrorCode loadRestricted() {
         return isMachine() ? load(m_restricted, m_files.restricted, largestMachineHive) : 0;
     }
-    // A damaged file gives way to a change.
+    // A missing file is an empty hive, and a damaged one gives way to a change.
     ErrorCode load(HiveFile& hive, const std::string& file, size_t largest) {
-        const ErrorCode error = hive.load(file, largest);
-        const bool givesWay = error == Error::DamagedStore && m_lock &&
-                              std::rename(file.c_str(), (file + ".damaged").c_str()) == 0;
-        return givesWay ? hive.load(file, largest) : error;
+        ErrorCode error = hive.load(file, largest);
+        if (error == Error::DamagedStore && m_lock &&
+            std::rename(file.c_str(), (file + ".damaged").c_str()) == 0)
+            error = hive.load(file, largest);
+        return error == Error::NotFound ? 0 : error;
     }
 
     const HiveFiles& m_files;
@@ -307,11 +307,8 @@ ErrorCode RegistryKey::restrict(const AccessRule& rule) {
 }
 
 ErrorCode mountHive(std::string_view name, std::string_view file) {
-    const std::string path(file);
-    if (std::error_code unreadable; !std::filesystem::exists(path, unreadable))
-        return Error::NotFound;
     HiveFile hive;
-    if (const ErrorCode error = hive.load(path, largestUserHive))
+    if (const ErrorCode error = hive.load(std::string(file), largestUserHive))
         return error;
     std::lock_guard lock(mounts().mutex);
     const auto [mounted, isNew] = mounts().hives.try_emplace(std::string(name));

@@ -186,4 +186,10 @@ TEST_F(Registry, RefusesWhatIsNoHive) {
     std::filesystem::remove(path);
     ASSERT_EQ(mkfifo(path.c_str(), 0600), 0);
     EXPECT_EQ(mountHive("x", path), Error::DamagedStore);
+
+    if (geteuid() != 0)
+        return;
+    const ActingAs acting(userOf(1));
+    EXPECT_NE(mountHive("x", "/proc/" + std::to_string(getpid()) + "/root/none"), Error::NotFound)
+        << "whoever looks there may have to wait for ever";
 }

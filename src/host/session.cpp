@@ -218,12 +218,19 @@ std::vector<ucred> serversFor(uid_t user, const std::string& display) {
 Variables desktopOf(const Session& session, std::map<pid_t, Variables> programs) {
     const bool isStarted = !session.display.empty();
     const bool isRoots = session.user && session.user->uid == 0;
+    // What root may be shown on. Each is asked once, as Xwayland takes but two questions at a time.
+    std::map<std::string, bool> isSafe;
     Variables own, others;
     for (Variables& program : programs | std::views::values) {
         if (!program.contains("DISPLAY") && !program.contains("WAYLAND_DISPLAY"))
             continue;
-        if (isRoots && program.contains("DISPLAY") && serversFor(0, displayIn(program)).empty())
-            continue;
+        if (isRoots && program.contains("DISPLAY")) {
+            const auto [display, isNew] = isSafe.try_emplace(displayIn(program));
+            if (isNew)
+                display->second = !serversFor(0, display->first).empty();
+            if (!display->second)
+                continue;
+        }
         const auto named = program.extract("XDG_SESSION_ID");
         if (isStarted ? displayIn(program) != session.display
                       : named && named.mapped() != idToText(session.id))

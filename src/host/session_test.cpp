@@ -15,6 +15,7 @@
 #include "host/process.h"
 #include "host/test_display.h"
 #include "host/testing.h"
+#include "host/x_display.h"
 #include "text/strings.h"
 
 using host::Error;
@@ -222,6 +223,18 @@ TEST(Session, rootBelievesOnlyProgramsThatHeHasStarted) {
     if (programs.size() < started.size())
         GTEST_SKIP() << "this disk has no set-user-id programs";
     EXPECT_EQ(environment["XDG_CONFIG_DIRS"], "setpriv --reuid=0");
+}
+
+TEST(Session, rootHasADisplayWhoseServerTakesFewQuestions) {
+    if (geteuid() != 0)
+        GTEST_SKIP() << "needs root";
+    host::TestHost machine;
+    const host::TestDisplay xwayland(0, 2);
+    const std::string name = host::TestDisplay::name();
+    const Program programs[] = {{"XDG_SESSION_ID=c99", name, "OTHER=1"},
+                                {"XDG_SESSION_ID=c99", name + ".0", "OTHER=2"}};
+    const auto display = host::displayOf({0x40000000 + 99, "", host::userOf(0)});
+    EXPECT_TRUE(display) << display.code();
 }
 
 TEST(Session, ownSession) {

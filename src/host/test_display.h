@@ -17,7 +17,8 @@ namespace host {
 // An X display to which programs can connect, and no more. Its number is that of this process.
 class TestDisplay {
 public:
-    explicit TestDisplay(uid_t user = geteuid()) {
+    // Nobody answers those who connect, and when so many wait there is no room for more.
+    explicit TestDisplay(uid_t user = geteuid(), int room = 100) {
         // Its server is whoever listens.
         std::thread([&] {
             syscall(SYS_setresuid, -1, user, -1);
@@ -27,7 +28,7 @@ public:
             EXPECT_EQ(bind(m_socket.get(), reinterpret_cast<const sockaddr*>(&address),
                            socklen_t(offsetof(sockaddr_un, sun_path) + path.size())),
                       0);
-            EXPECT_EQ(listen(m_socket.get(), 100), 0);
+            EXPECT_EQ(listen(m_socket.get(), room - 1), 0);
         }).join();
     }
 

@@ -76,7 +76,9 @@ host::Result<int> waitForEnd(pid_t script) {
 int runScript(const CPath& script) {
     for (const int number : {SIGHUP, SIGINT, SIGTERM})
         signal(number, [](int) { isToEnd = true; });
-    const auto process = host::start({script.path()}, {.inOwnSession = true});
+    // The script leads none, and in this one it has no terminal even where the agent has one.
+    setsid();
+    const auto process = host::start({script.path()}, {.inOwnGroup = true});
     const auto exitCode = process ? waitForEnd(*process) : host::Failure{process.code()};
     if (exitCode)
         return *exitCode;
