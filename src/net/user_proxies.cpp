@@ -113,7 +113,8 @@ void readUser(const std::string& sid, const std::string& prefix, Findings& findi
     if (file.empty())
         return;
     if (const host::ErrorCode error = mountAs(sid, name, file)) {
-        if (error != host::Error::NotFound)  // not everybody has entered something
+        // Not everybody has entered something, nor has a home that opens before he logs on.
+        if (error != host::Error::NotFound && error != host::Error::NotAllowed)
             LOG(SOCK_PROXY, ERROR) << "Failed to load hive for " << sid << " from " << file << ": "
                                    << error << " -- skipping profile";
         return;
