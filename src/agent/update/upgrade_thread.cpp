@@ -64,8 +64,7 @@ std::unique_ptr<CTCPSocket> HarlenClientUpgradeThread::connect() const {
         const std::string node = m_logic.settings().lastConnectedNode();
         LOG(HARLEN_CLIENT, INFO) << "Connecting to " << (node.empty() ? "appliance" : node)
                                  << " for upgrade.";
-        const auto hosts = node.empty() ? getSiteHosts() : CConnectionFactory::Hosts{node};
-        return factory.connectApp(hosts, m_appChooserName, {}).socket;
+        return factory.connectApp(getLastHosts(node), m_appChooserName, {}).socket;
     } catch (const std::exception& error) {
         LOG(HARLEN_CLIENT, ERROR) << "caught exception trying to create socket to appliance for "
                                      "upgrade ["
