@@ -152,15 +152,29 @@ struct Network {
 
     host::TestNetwork network;
 };
-class MovingMachine : protected Network, public SessionThread {};
+class MovingMachine : protected Network, public SessionThread {
+protected:
+    void SetUp() override {
+        if (!network)
+            GTEST_SKIP() << network.reason;
+        logIn();
+    }
+    static void passTime(int seconds = 5) {
+        host::shiftClocks(std::chrono::seconds(0), std::chrono::seconds(seconds));
+    }
+    void leave() {
+        remove();
+        std::string next;
+        for (int i = 0; i < 5 && next.empty(); ++i) {
+            passTime();
+            next = m_agent.next({std::chrono::seconds(1)});
+        }
+        EXPECT_EQ(next, "disconnected");
+        EXPECT_FALSE(m_end.wasUseless);
+    }
+};
 
 TEST_F(MovingMachine, comesBackBeforeAPingFails) {
-    if (!network)
-        GTEST_SKIP() << network.reason;
-    logIn();
-    const auto passTime = [] {
-        host::shiftClocks(std::chrono::seconds(0), std::chrono::seconds(5));
-    };
     remove();
     passTime();
     host::waitUntil({{std::chrono::minutes(1)}}, [&](auto) {
@@ -171,15 +185,19 @@ TEST_F(MovingMachine, comesBackBeforeAPingFails) {
     m_appliance.tell({"send thinControlPing time=1"});
     m_appliance.wait("thinControlPong");
 
-    remove();
-    std::string next;
-    for (int i = 0; i < 5 && next.empty(); ++i) {
-        passTime();
-        next = m_agent.next({std::chrono::seconds(1)});
-    }
-    EXPECT_EQ(next, "disconnected");
-    EXPECT_FALSE(m_end.wasUseless);
+    leave();
     logIn();
+}
+
+TEST_F(MovingMachine, blamesNobodyWhenItWakesElsewhere) {
+    m_appliance.on("thinControlPing", {});
+    m_appliance.tell({"send thinControlPing time=1"});
+    m_appliance.wait("thinControlPong");
+    remove();
+    passTime(61);
+    EXPECT_EQ(m_agent.next(), "disconnected");
+    EXPECT_TRUE(m_end.hasMoved);
+    EXPECT_FALSE(m_end.wasUseless);
 }
 
 TEST_F(SessionEnd, comesTooEarlyWhileAReportIsOwed) {
