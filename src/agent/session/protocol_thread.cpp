@@ -113,6 +113,8 @@ ConnectionEnd HarlenClientProtocolThread::serve(const std::string& host) {
     if (!socket)
         return end;
     m_logic.settings().setLastConnectedNode(host);
+    if (m_upgradeThread)
+        m_upgradeThread->endIfCutOff();
 
     const Way way{.peer = socket->getPeerAddress(),
                   .isProxied = socket->getTargetHost() != socket->getRemoteHost() ||
