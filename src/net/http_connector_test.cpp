@@ -254,7 +254,7 @@ TEST_F(HttpConnector, hidesThePasswordFromAnImpostor) {
     }
 
     // By then the company may have another proxy.
-    host::shiftClocks(std::chrono::days(4), 0s);
+    host::shiftClocks(std::chrono::days(4), std::chrono::days(4));
     connectThroughHttp(way, {10s, &m_abort});
     EXPECT_EQ(heard, "Basic " + base64Encode("corp\\alice:secret"));
 }

@@ -9,6 +9,7 @@
 #include "security/secure_text.h"
 #include "security/username_password_credential.h"
 #include "socket/socket_watch.h"
+#include "text/escaped_text.h"
 #include "text/strings.h"
 #include "text/utf.h"
 
@@ -17,12 +18,16 @@ using namespace std::chrono_literals;
 namespace net {
 namespace {
 
-constexpr size_t mostRecords = 50;
+constexpr size_t mostRecords = 50, mostNetworks = 10;
 using clocks::aDay;
 
 // Of a proxy's section. Earlier versions have taken each challenge for a sign that the proxy hides
 // passwords, so what they have stored as "hidden" means nothing.
 constexpr const char* hiddenKey = "hides";
+constexpr const char* hiddenInKey = "hidesIn";
+constexpr const char* wantedInKey = "wantedIn";
+constexpr const char* wantedKey = "wanted";
+constexpr const char* uptimeKey = "uptime";
 constexpr const char* clearKey = "clear";
 constexpr const char* trustedKey = "trustedIn";
 constexpr const char* everywhere = "everywhere";
@@ -111,10 +116,10 @@ Trust KnownProxies::trustIn(const ProxyServer& proxy) {
     return trustFrom(at(proxy).trustedIn);
 }
 
-void KnownProxies::trust(const ProxyServer& proxy, Trust trust) {
-    if (trust < Trust::Here || trust <= trustIn(proxy))
+void KnownProxies::trust(const ProxyServer& proxy, Trust trust, const std::string& network) {
+    const std::string place = trust == Trust::Always ? everywhere : network;
+    if (trust < Trust::Here || trustFrom(place) <= trustIn(proxy))
         return;
-    const std::string place = trust == Trust::Always ? everywhere : presentNetwork();
     const std::lock_guard lock(m_mutex);
     at(proxy).trustedIn = place;
     write(proxy);
@@ -190,6 +195,8 @@ std::optional<ProxyServer> KnownProxies::withoutPassword() {
 void KnownProxies::endLogon(const ProxyServer& proxy,
                             const std::shared_ptr<ICredential>& credential, Outcome outcome,
                             int refusals) {
+    if (outcome == Outcome::Accepted)
+        insistsOnHiding(proxy);
     const std::lock_guard lock(m_mutex);
     Record& record = at(proxy);
     record.isOnTrial = false;
@@ -217,39 +224,65 @@ void KnownProxies::endLogon(const ProxyServer& proxy,
         record.isOtherNew = record.isStored = false;
     }
     const bool isClear = outcome == Outcome::AcceptedInClear;
-    const bool isNews = record.refusals > 0 || record.isClear != isClear || !record.isStored ||
-                        (!isClear && !clocks::isRecent(record.hidden, aDay / 2));
+    const bool isNews = record.refusals > 0 || record.isClear != isClear || !record.isStored;
     record.refusals = 0;
     record.isClear = isClear;
-    if (!isClear)
-        record.hidden = clocks::wallSeconds();
     if (isNews)
         write(proxy);
 }
 
 bool KnownProxies::mayLogOnInClear(const ProxyServer& proxy) {
-    const std::lock_guard lock(m_mutex);
+    std::unique_lock lock(m_mutex);
+    if (at(proxy).isClear || at(proxy).hidden == 0)
+        return true;
+    lock.unlock();
+    const std::string here = presentNetwork();  // may take a moment
+    lock.lock();
     Record& record = at(proxy);
-    // Whichever of the two times is wrong: the days begin anew.
-    if (const int64_t now = clocks::wallSeconds(); record.hidden > now) {
-        record.hidden = now;
+    const int64_t now = clocks::wallSeconds();
+    // A time that lies ahead comes from a clock that was wrong.
+    if (record.hidden <= now && isPresentNetwork(record.hiddenIn))
+        return record.hidden <= now - 3 * aDay;
+
+    if (record.wantedIn.size() > mostNetworks)
+        record.wantedIn.clear();
+    const auto [time, isNew] = record.wantedIn.try_emplace(here, "0");
+    // The monotonic clock begins anew when the machine has been off. Whoever wants the password may
+    // set the other one, so it is good for a night.
+    const int64_t uptime = clocks::monotonicSeconds();
+    const bool wasOff = uptime < record.uptime;
+    const int64_t passed = wasOff ? now - record.wanted : uptime - record.uptime;
+    if (isNew || wasOff || passed >= 60) {
+        const int64_t longest = (wasOff ? 1 : 5) * aDay;  // who comes once a week was elsewhere
+        if (!isNew && passed > 0 && passed < longest)
+            time->second = std::to_string(stringToInt64(time->second) + passed);
+        record.wanted = now;
+        record.uptime = uptime;
         write(proxy);
     }
-    return record.isClear || !clocks::isRecent(record.hidden, 3 * aDay);
+    return stringToInt64(time->second) >= 3 * aDay;
 }
 
 void KnownProxies::insistsOnHiding(const ProxyServer& proxy) {
-    const std::lock_guard lock(m_mutex);
-    Record& record = at(proxy);
-    if (clocks::isRecent(record.hidden, aDay / 2))
+    std::unique_lock lock(m_mutex);
+    const Record before = at(proxy);
+    const bool isFirst = before.hiddenIn.empty();
+    if (!isFirst && before.wantedIn.empty() && clocks::isRecent(before.hidden, aDay / 2))
         return;
+    lock.unlock();
+    const std::string network = isFirst ? presentNetwork() : before.hiddenIn;
+    lock.lock();
+    Record& record = at(proxy);
     record.hidden = clocks::wallSeconds();
+    record.hiddenIn = network;
+    record.wantedIn.clear();
     write(proxy);
 }
 
 void KnownProxies::copyFactsTo(KnownProxies& other) {
     for (const std::string& name : m_store->listSections()) {
-        for (const char* const fact : {hiddenKey, clearKey, trustedKey})
+        for (const char* const fact :
+             {hiddenKey, hiddenInKey, wantedInKey, wantedKey, uptimeKey, clearKey, trustedKey})
             other.m_store->setValue(fact, m_store->getValue(fact, {}, name), name);
     }
 }
@@ -291,6 +324,10 @@ KnownProxies::Record& KnownProxies::at(const ProxyServer& proxy) {
         record.refusals = m_store->getInt("refusals", 0, name);
         record.refused = stringToInt64(m_store->getValue("refused", {}, name));
         record.hidden = stringToInt64(m_store->getValue(hiddenKey, {}, name));
+        record.hiddenIn = m_store->getValue(hiddenInKey, {}, name);
+        record.wantedIn = escapedTextToMap(m_store->getValue(wantedInKey, {}, name));
+        record.wanted = stringToInt64(m_store->getValue(wantedKey, {}, name));
+        record.uptime = stringToInt64(m_store->getValue(uptimeKey, {}, name));
         record.isClear = m_store->getInt(clearKey, 0, name) != 0;
         // Earlier versions don't say where.
         const bool isTrusted = m_store->getInt("trusted", 0, name) != 0;
@@ -315,6 +352,10 @@ void KnownProxies::write(const ProxyServer& proxy) try {
     m_store->setInt("refusals", record.refusals, name);
     m_store->setValue("refused", std::to_string(record.refused), name);
     m_store->setValue(hiddenKey, std::to_string(record.hidden), name);
+    m_store->setValue(hiddenInKey, record.hiddenIn, name);
+    m_store->setValue(wantedInKey, mapToEscapedText(record.wantedIn), name);
+    m_store->setValue(wantedKey, std::to_string(record.wanted), name);
+    m_store->setValue(uptimeKey, std::to_string(record.uptime), name);
     m_store->setInt(clearKey, record.isClear, name);
     m_store->setValue(trustedKey, record.trustedIn, name);
     if (!record.isStored)

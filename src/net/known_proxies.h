@@ -35,8 +35,8 @@ public:
 
     Trust trustIn(const ProxyServer& proxy);
     bool isTrusted(const ProxyServer& proxy) { return trustIn(proxy) >= Trust::Here; }
-    // One more has named it.
-    void trust(const ProxyServer& proxy, Trust trust);
+    // One more has named it: the script of that network, or somebody who answers for this machine.
+    void trust(const ProxyServer& proxy, Trust trust, const std::string& network = {});
     // A connection keeps the trust that its proxy had when it came about, though a gateway may have
     // been replaced since.
     void hasConnected(const ProxyServer& proxy);
@@ -58,8 +58,9 @@ public:
     // A trusted one that has lately asked for a password which nobody has given.
     std::optional<ProxyServer> withoutPassword();
 
-    // Whether it may have the password as it is. Not for some days after the proxy has insisted on
-    // a logon that hides it, as somebody else may answer under its name.
+    // Whether it may have the password as it is, when there is no other way. Not for three days
+    // after the proxy has insisted on a logon that hides it, as somebody else may answer under its
+    // name. In another network than its first one these are three that the machine has spent there.
     bool mayLogOnInClear(const ProxyServer& proxy);
     void insistsOnHiding(const ProxyServer& proxy);
 
@@ -82,7 +83,11 @@ private:
         int64_t refused = 0;
         int64_t askedInVain = 0;  // for a password that nobody has given
         int64_t hidden = 0;    // when it last let us log on without showing the password, or had to
-        bool isClear = false;  // the last logon that worked showed it
+        std::string hiddenIn;  // the network where it first did
+        // Others that have wanted to see it since, with the seconds that this machine was there.
+        std::map<std::string, std::string> wantedIn;
+        int64_t wanted = 0, uptime = 0;  // the last time, by both clocks
+        bool isClear = false;            // the last logon that worked showed it
         std::string trustedIn;           // a network, or everywhere
         std::optional<bool> wasTrusted;  // when it last led to a host
 

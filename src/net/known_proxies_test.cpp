@@ -22,7 +22,17 @@ protected:
         return net::makeProxyCredential("ada", password.data(), password.size());
     }
 
-    const host::TestHost m_machine;
+    // To the network behind that gateway.
+    void moveTo(const std::string& gateway) {
+        m_machine.set({{"interfaces",
+                        {{{"name", "wlan0"},
+                          {"hardware", "02:00:00:00:00:05"},
+                          {"addresses", {"192.168.0.94/24"}},
+                          {"gateway", "192.168.0.1"},
+                          {"gatewayHardware", "02:00:00:00:01:" + gateway}}}}});
+    }
+
+    host::TestHost m_machine;
     CINIFileConfigDB m_store{m_machine.path() + "proxy.ini"};
     const ProxyServer m_proxy = ProxyServer::FromString("Proxy:3128");
 };
@@ -122,6 +132,55 @@ TEST_F(KnownProxiesTest, showsAReservedPasswordNoMoreWhenSomebodyHasEnteredIt) {
     known.endLogon(m_proxy, user("new"), Outcome::Accepted);
     known.endLogon(m_proxy, user("new"), Outcome::Refused);
     EXPECT_FALSE(known.beginLogon(m_proxy));
+}
+
+TEST_F(KnownProxiesTest, showsNoStrangerAPasswordThatIsHiddenElsewhere) {
+    moveTo("0f");
+    open().insistsOnHiding(m_proxy);
+    moveTo("ca");
+    open().insistsOnHiding(m_proxy);  // he may begin like that
+    EXPECT_FALSE(open().mayLogOnInClear(m_proxy));
+    host::shiftClocks(100h, 0s);  // he may set that one
+    EXPECT_FALSE(open().mayLogOnInClear(m_proxy));
+    KnownProxies known = open();
+    for (int week = 0; week < 10; ++week) {
+        host::shiftClocks(24h * 7 - 3h, 24h * 7 - 3h);
+        EXPECT_FALSE(known.mayLogOnInClear(m_proxy));
+        host::shiftClocks(3h, 3h);
+        EXPECT_FALSE(known.mayLogOnInClear(m_proxy));
+    }
+    moveTo("0f");
+    EXPECT_TRUE(known.mayLogOnInClear(m_proxy));
+    known.endLogon(m_proxy, known.credential(m_proxy), Outcome::AcceptedInClear);
+    moveTo("ca");  // or to the network behind a new gateway
+    EXPECT_TRUE(known.mayLogOnInClear(m_proxy));
+}
+
+// They have stored the time alone, also where there was none.
+TEST_F(KnownProxiesTest, knowsWhatEarlierVersionsHaveStored) {
+    for (const auto& [hides, isShown] : {std::pair("0", true), std::pair("1000000000", false)}) {
+        m_store.setValue("hides", hides, "Known\\proxy proxy:3128");
+        EXPECT_EQ(open().mayLogOnInClear(m_proxy), isShown) << hides;
+    }
+}
+
+// Together with its gateways, that of the cable and that of the Wi-Fi.
+TEST_F(KnownProxiesTest, showsThePasswordToAProxyThatHasHiddenItBefore) {
+    // Off at night, the machine begins its monotonic clock anew.
+    for (const auto night : {16h, -8h}) {
+        moveTo("0f");
+        open().insistsOnHiding(m_proxy);
+        int hours = 0;
+        for (; hours < 100; ++hours) {
+            moveTo(hours % 8 < 4 ? "0a" : "0b");
+            if (open().mayLogOnInClear(m_proxy))
+                break;
+            host::shiftClocks(1h, 1h);
+            if (hours % 8 == 7)
+                host::shiftClocks(16h, night);
+        }
+        EXPECT_EQ(hours, 4 * 8) << night.count();
+    }
 }
 
 TEST_F(KnownProxiesTest, forgetsThoseWithoutAPasswordFirst) {

@@ -13,6 +13,7 @@ struct ProxyCandidate {
     net::HostPortPair destination;
     std::shared_ptr<net::KnownProxies> known = {};  // for logging on; set when it is tried
     net::Trust trust = net::Trust::None;
+    std::string network = {};  // in which a script has named the proxy, if one has
 
     bool isTrusted() const { return trust >= net::Trust::Here; }
 

@@ -212,7 +212,7 @@ void ProxyConfigDB::recordResult(const ProxyCandidate& route, int result) {
     const std::lock_guard lock(storeMutex());
     const ProxyConfigEntry entry{route.proxy, nullptr};
     if (result == net::Connected || result == net::AuthRequired || result == net::SlowDown)
-        m_known->trust(route.proxy, route.trust);
+        m_known->trust(route.proxy, route.trust, route.network);
     if (result == net::Connected) {
         m_known->hasConnected(route.proxy);
         Add(route.destination, LastGood, entry);

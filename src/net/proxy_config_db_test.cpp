@@ -10,6 +10,7 @@
 #include "host/testing.h"
 #include "net/connect_job.h"
 #include "net/handed_settings.h"
+#include "net/present_network.h"
 #include "security/secure_text.h"
 #include "security/username_password_credential.h"
 #include "text/utf.h"
@@ -56,7 +57,7 @@ protected:
         open().Add(m_host, kind, {ProxyServer::FromPacString(proxy), std::move(user)});
     }
 
-    const host::TestHost m_machine;
+    host::TestHost m_machine;
     const std::string m_path = m_machine.path() + "proxy.ini";
     CINIFileConfigDB m_store{m_path};
     const HostPortPair m_host{"a", 443};
@@ -152,10 +153,29 @@ TEST_F(ProxyStore, ordersTheRoutes) {
     EXPECT_THAT(routes({m_host, other}),
                 ElementsAre("a: PROXY all:1", "b: PROXY all:1", "a: PROXY host:1", "a: DIRECT",
                             "b: DIRECT", "a: PROXY detected:1", "a: PROXY earlier:1"));
-    open().known()->trust(ProxyServer::FromString("detected:1"), net::Trust::Here);
+    open().known()->trust(ProxyServer::FromString("detected:1"), net::Trust::Here,
+                          presentNetwork());
     EXPECT_THAT(routes({m_host}),
                 ElementsAre("a: PROXY all:1", "a: PROXY host:1", "a: PROXY detected:1", "a: DIRECT",
                             "a: PROXY earlier:1"));
+}
+
+// A laptop may have left the network for another while it was connecting.
+TEST_F(ProxyStore, trustsAProxyInTheNetworkWhoseScriptHasNamedIt) {
+    const auto moveTo = [&](const std::string& address) {
+        m_machine.set({{"interfaces", {{{"name", "wlan0"}, {"addresses", {address}}}}}});
+        return presentNetwork();
+    };
+    const std::string cafe = moveTo("10.0.0.5/24"), home = moveTo("192.168.0.5/24");
+    const auto proxy = ProxyServer::FromString("p:1");
+    open().recordResult({proxy, m_host, {}, net::Trust::Here, cafe}, net::Connected);
+    EXPECT_FALSE(open().known()->isTrusted(proxy));
+    moveTo("10.0.0.5/24");
+    const std::vector<ProxyCandidate> known = open().buildCandidates({m_host});
+    EXPECT_TRUE(known[0].proxy == proxy && known[0].isTrusted());
+    moveTo("192.168.0.5/24");
+    open().recordResult(known[0], net::Connected);
+    EXPECT_FALSE(open().known()->isTrusted(proxy));
 }
 
 TEST_F(ProxyStore, migratesAnOldStoreOnce) {

@@ -6,6 +6,7 @@
 #include <set>
 
 #include "log/log.h"
+#include "net/present_network.h"
 #include "net/proxy_config.h"
 #include "net/proxy_resolver.h"
 #include "platform/environment.h"
@@ -77,6 +78,7 @@ struct ScriptRun {
     void run() {
         constexpr std::chrono::seconds patience(20);  // to fetch one, with all redirections
         net::ProxyResolver resolver(abort);
+        const std::string network = presentNetwork();
         size_t left = mostScriptRoutes, waiting = scripts.size();
         for (const auto& [url, mayLogOn, trust] : scripts) {
             const SocketWatch watch({patience, &abort});
@@ -87,8 +89,8 @@ struct ScriptRun {
             // One that can't tell a destination's proxies isn't asked for the others.
             std::ranges::all_of(destinations, [&](const HostPortPair& destination) {
                 LOG(SOCK_PROXY, DBG1) << "Looking up proxies for " << destination.ToString();
-                return ask(resolver, url, {{}, destination, {}, trust}, "https") &&
-                       ask(resolver, url, {{}, destination, {}, trust}, "http");
+                const ProxyCandidate route{{}, destination, {}, trust, network};
+                return ask(resolver, url, route, "https") && ask(resolver, url, route, "http");
             });
             left -= std::min(left, own - share);
         }
@@ -106,6 +108,8 @@ struct ScriptRun {
         }
         if (!resolver.isGenuine())
             route.trust = std::min(route.trust, Trust::Here);
+        if (route.trust == Trust::Here && !isPresentNetwork(route.network))
+            route.trust = Trust::Elsewhere;  // and the script may be of either
         for (const ProxyServer& proxy : *proxies) {
             route.proxy = proxy;
             const auto old = known.find(route);

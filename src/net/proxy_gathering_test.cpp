@@ -34,6 +34,10 @@ protected:
             ->setValue(name, {1, text});
     }
 
+    void moveTo(const std::string& address) {
+        m_machine.set({{"interfaces", {{{"name", "eth0"}, {"addresses", {address}}}}}});
+    }
+
     std::string urlOf(const std::string& path) const {
         return "http://127.0.0.1:" + std::to_string(m_server.port()) + "/" + path;
     }
@@ -152,7 +156,7 @@ TEST_F(Gathering, runsScripts) {
 }
 
 TEST_F(Gathering, asksTheNetworkWhateverUsersHaveEntered) {
-    m_machine.set({{"interfaces", {{{"name", "eth0"}, {"addresses", {"10.0.0.5/24"}}}}}});
+    moveTo("10.0.0.5/24");
     m_machine.system("/run/NetworkManager/devices/2",
                      "[dhcp4]\ndhcp4.ip_address=10.0.0.5\ndhcp4.wpad=" + urlOf("half") + "\n");
     GatheredRoutes gathered{.pacUrls = {{urlOf("direct"), false, Trust::None}}, .autoDetect = true};
@@ -183,12 +187,27 @@ TEST_F(Gathering, trustsAScriptEverywhereOnlyWhenItsServerHasShownWhoItIs) {
         {secureUrl + "/away", Trust::Here},
         {urlOf("direct"), Trust::Here},
     };
+    moveTo("10.0.0.5/24");
     for (const auto& [url, trust] : cases) {
         std::vector<Trust> found;
         resolveProxyScripts({{"a.example", 443}}, {.pacUrls = {{url}}}, {},
                             [&](const ProxyCandidate& route) { found.push_back(route.trust); });
         EXPECT_EQ(found, std::vector{trust}) << url;
     }
+}
+
+TEST_F(Gathering, trustsNoScriptThatMayBeOfAnotherNetwork) {
+    moveTo("10.0.0.5/24");
+    const peers::Server server([&](CTCPSocket& client) {
+        peers::readHead(client);
+        moveTo("192.168.0.5/24");
+        peers::send(client, "HTTP/1.1 200 OK\r\n\r\nfunction FindProxyForURL() {}");
+    });
+    const std::string url = "http://127.0.0.1:" + std::to_string(server.port());
+    std::vector<Trust> found;
+    resolveProxyScripts({{"a.example", 443}}, {.pacUrls = {{url}}}, {},
+                        [&](const ProxyCandidate& route) { found.push_back(route.trust); });
+    EXPECT_EQ(found, std::vector{Trust::Elsewhere});
 }
 
 TEST_F(Gathering, tellsWhatOneScriptSaysBeforeTheNextHasAnswered) {

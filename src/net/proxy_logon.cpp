@@ -102,14 +102,8 @@ void ProxyLogon::readOffers(const std::vector<std::string>& offers) {
     if (m_offered & m_scheme && m_scheme != Basic && !m_challenges[m_scheme].empty())
         return;
     m_offered = offered;
-    if (!m_known)
-        return;
-    if (m_offered && !(m_offered & Basic)) {
+    if (m_known && m_offered && !(m_offered & Basic))
         m_known->insistsOnHiding(m_proxy);
-    } else if (m_offered & Basic && !m_known->mayLogOnInClear(m_proxy)) {
-        LOG(SOCK_PROXY, WARNING) << "HTTP: This proxy has hidden passwords before. Refusing Basic";
-        m_offered &= ~Basic;
-    }
 }
 
 bool ProxyLogon::choose(const std::vector<std::string>& offers) {
@@ -132,6 +126,10 @@ bool ProxyLogon::choose(const std::vector<std::string>& offers) {
     }
     while (m_scheme & m_failed)
         moveOn();
+    if (m_scheme == Basic && m_known && !m_known->mayLogOnInClear(m_proxy)) {
+        LOG(SOCK_PROXY, WARNING) << "HTTP: This proxy has hidden passwords before. Refusing Basic";
+        m_scheme = None;
+    }
     if (m_scheme == None && m_refusals > 0)
         end(Outcome::Refused);
     return m_scheme != None;

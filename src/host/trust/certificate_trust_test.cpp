@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <map>
+#include <thread>
 
 #include "host/clock.h"
 #include "host/openssl.h"
@@ -192,6 +193,23 @@ TEST_F(CertificateTrust, keepsAListWhenAnotherDownloadFails) {
     };
     EXPECT_EQ(checkChain(question, trusted), Error::Revoked);
     EXPECT_EQ(checkChain(other, trusted), Error::Revoked);
+}
+
+// Whoever is on the way may also send one from before the certificate was revoked.
+TEST_F(CertificateTrust, heedsNoListThatEndsBeforeTheLastOne) {
+    m_certificates.make("withdrawn", "/CN=Server",
+                        {forServer, "crlDistributionPoints=URI:http://e.example/root"}, "root");
+    const std::string old = m_certificates.takeList("root");
+    std::this_thread::sleep_for(1s);  // or both end in the same second
+    std::string list = m_certificates.takeList("root", "withdrawn");
+    host::ChainQuestion question{der("withdrawn"), {}, {}, Revocation::Heeded, true};
+    question.fetch = [&](const auto&) { return std::vector{list}; };
+
+    EXPECT_EQ(checkChain(question, {der("root")}), Error::Revoked);
+    list = old;
+    host::shiftClocks(31 * 24h, 31 * 24h);
+    EXPECT_EQ(checkChain(question, {der("root")}), Error::Revoked);
+    host::shiftClocks(-31 * 24h, 0s);
 }
 
 // Whoever is on the way may send a list of his own, which nobody has to replace for years.

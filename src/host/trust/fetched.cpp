@@ -114,12 +114,16 @@ std::vector<Object> get(const std::vector<Source<T>>& sources,
     if (all.size() + due.size() > most)
         all.clear();
     for (size_t i = 0; i < due.size(); ++i) {
-        // What doesn't come now may have come before, or to another connection meanwhile.
+        // What doesn't come now may have come before, or to another connection meanwhile. Whoever
+        // is on the way may also send what has come long ago.
         Kept& kept = all[addresses[i]];
         kept.asked = monotonicTime();
-        if (decode(due[i], contents[i]))
+        Object object = decode(due[i], contents[i]), before = decode(due[i], kept.content);
+        if (object && (!before || ASN1_TIME_compare(endOf(object.get()), endOf(before.get())) >= 0))
             kept.content = contents[i];
-        if (Object object = decode(due[i], kept.content))
+        else
+            object = std::move(before);
+        if (object)
             objects.push_back(std::move(object));
     }
     return objects;
