@@ -7,6 +7,10 @@ CConnectionFactory::Hosts getSiteHosts() {
     return escapedTextToVector(getSiteSetting("HOSTS"), '/');
 }
 
+CConnectionFactory::Hosts getLastHosts(const std::string& lastNode) {
+    return lastNode.empty() ? getSiteHosts() : CConnectionFactory::Hosts{lastNode};
+}
+
 ConnectionResult CFennorConnectionFactory::connectApp(const std::string& protocol,
                                                       const ConnectionSettings& settings) {
     return connectApp(getSiteHosts(), protocol, settings);
@@ -21,8 +25,8 @@ bool CFennorConnectionFactory::detectProxy(int timeoutSeconds, bool inConsoleUse
     return proxyDetect(getSiteHosts(), timeoutSeconds, inConsoleUser);
 }
 
-std::optional<ManualProxyInfo> CFennorConnectionFactory::getLastGoodProxy() {
-    for (const net::HostPortPair& destination : destinationsOf(getSiteHosts())) {
+std::optional<ManualProxyInfo> CFennorConnectionFactory::getLastGoodProxy(const Hosts& hosts) {
+    for (const net::HostPortPair& destination : destinationsOf(hosts)) {
         if (auto proxy = getLastGoodProxy(destination))
             return proxy;
     }

@@ -4,6 +4,8 @@
 
 // The appliances of the site settings, as "host:port".
 CConnectionFactory::Hosts getSiteHosts();
+// Or the one node that the agent has connected to last, when there is one.
+CConnectionFactory::Hosts getLastHosts(const std::string& lastNode);
 
 // The agent's own way to the appliance: without a list of hosts it takes those of the site
 // settings.
@@ -21,5 +23,5 @@ public:
 
     using CConnectionFactory::getLastGoodProxy;
     // Of the first host that has one.
-    std::optional<ManualProxyInfo> getLastGoodProxy();
+    std::optional<ManualProxyInfo> getLastGoodProxy(const Hosts& hosts = getSiteHosts());
 };

@@ -132,6 +132,13 @@ void ThinHarlenClientHandler::onStart(laspio::Stream& stream) {
     setPingInterval(60);
 }
 
+// After a sleep this comes before checkAddress() is sure that the machine has been carried away.
+void ThinHarlenClientHandler::onTimeout() {
+    m_result.isSilent = true;
+    m_result.end.hasMoved |= connection()->stream().socket()->hasLostItsAddress();
+    m_result.end.isDone |= isPassive() && !m_isReportOwed;  // for which it is the usual end
+}
+
 void ThinHarlenClientHandler::logIn(const std::string& localAddress) {
     const CAutoUpdaterClient updater(m_settings.db());
     m_session.harlen.sendAuthenticate(m_settings.authKey(), getComputerName(), localAddress,

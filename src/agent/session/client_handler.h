@@ -36,10 +36,7 @@ public:
     ~ThinHarlenClientHandler() override;
 
     void onStart(laspio::Stream& stream) override;
-    void onTimeout() override {
-        m_result.isSilent = true;
-        m_result.end.isDone |= isPassive() && !m_isReportOwed;  // for which it is the usual end
-    }
+    void onTimeout() override;
 
 private:
     using Self = ThinHarlenClientHandler;

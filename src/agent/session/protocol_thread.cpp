@@ -113,6 +113,8 @@ ConnectionEnd HarlenClientProtocolThread::serve(const std::string& host) {
     if (!socket)
         return end;
     m_logic.settings().setLastConnectedNode(host);
+    if (m_upgradeThread)
+        m_upgradeThread->endIfCutOff();
 
     const Way way{.peer = socket->getPeerAddress(),
                   .isProxied = socket->getTargetHost() != socket->getRemoteHost() ||
@@ -148,9 +150,11 @@ std::optional<bool> HarlenClientProtocolThread::judge(const SessionResult& resul
     const int64_t now = clocks::monotonicSeconds(), duration = now - *result.loginTime;
     if (result.end.isDone || result.isQuit || duration >= (result.isSilent ? 5 : 1) * aMinute)
         return true;
+    if (result.end.hasMoved)
+        return {};
     if (result.isSilent)
         return false;
-    if (result.end.hasMoved || !way.isProxied)
+    if (!way.isProxied)
         return {};
     // Once may be chance.
     if (way.peer == m_doubtfulPeer && now - m_doubtTime < 10 * aMinute)

@@ -3,6 +3,7 @@
 #include <future>
 
 #include "agent/session/testing.h"
+#include "agent/update/testing.h"
 #include "host/clock.h"
 #include "host/test_network.h"
 #include "peers/server.h"
@@ -12,11 +13,12 @@ namespace {
 
 using SessionThread = harlen::SessionTest;
 
+const std::string job = "send thinHarlenDeliverEndpointJob job={}",
+                  launched = "launchEndpointJob {}";
+const std::string upgrade =
+    "send thinVersioningBeginUpgrade 'protocol=tolvane support desk harlen client upgrade'";
+
 TEST_F(SessionThread, takesJobsExceptWhileAnUpgradeIsInstalled) {
-    const std::string job = "send thinHarlenDeliverEndpointJob job={}",
-                      launched = "launchEndpointJob {}";
-    const std::string upgrade =
-        "send thinVersioningBeginUpgrade 'protocol=tolvane support desk harlen client upgrade'";
     m_appliance.on("asksForBuild", {"answer 101", "line 25.1;r2;d2;"});
     m_appliance.on("needsUpdate", {});
     m_appliance.on("thinHarlenStatsUpdate", {job});
@@ -152,15 +154,37 @@ struct Network {
 
     host::TestNetwork network;
 };
-class MovingMachine : protected Network, public SessionThread {};
+class MovingMachine : protected Network, public SessionThread {
+protected:
+    void SetUp() override {
+        if (!network)
+            GTEST_SKIP() << network.reason;
+        m_appliance.on("asksForBuild", {"answer 101", "line 25.1;r2;d2;"});
+        logIn();
+    }
+    static void passTime(int seconds = 5) {
+        host::shiftClocks(std::chrono::seconds(0), std::chrono::seconds(seconds));
+    }
+    void leave() {
+        remove();
+        std::string next;
+        for (int i = 0; i < 5 && next.empty(); ++i) {
+            passTime();
+            next = m_agent.next({std::chrono::seconds(1)});
+        }
+        EXPECT_EQ(next, "disconnected");
+        EXPECT_FALSE(m_end.wasUseless);
+    }
+    void expectJobIgnored() {
+        m_appliance.tell({job, "send thinControlPing time=1"});
+        m_appliance.wait("thinControlPong");
+        EXPECT_EQ(m_agent.next({std::chrono::milliseconds(500)}), "");
+    }
+
+    const TestInstallers m_installers{m_machine, m_site};
+};
 
 TEST_F(MovingMachine, comesBackBeforeAPingFails) {
-    if (!network)
-        GTEST_SKIP() << network.reason;
-    logIn();
-    const auto passTime = [] {
-        host::shiftClocks(std::chrono::seconds(0), std::chrono::seconds(5));
-    };
     remove();
     passTime();
     host::waitUntil({{std::chrono::minutes(1)}}, [&](auto) {
@@ -171,15 +195,54 @@ TEST_F(MovingMachine, comesBackBeforeAPingFails) {
     m_appliance.tell({"send thinControlPing time=1"});
     m_appliance.wait("thinControlPong");
 
-    remove();
-    std::string next;
-    for (int i = 0; i < 5 && next.empty(); ++i) {
-        passTime();
-        next = m_agent.next({std::chrono::seconds(1)});
-    }
-    EXPECT_EQ(next, "disconnected");
-    EXPECT_FALSE(m_end.wasUseless);
+    leave();
     logIn();
+}
+
+TEST_F(MovingMachine, blamesNobodyWhenItWakesElsewhere) {
+    m_appliance.on("thinControlPing", {});
+    m_appliance.tell({"send thinControlPing time=1"});
+    m_appliance.wait("thinControlPong");
+    remove();
+    passTime(61);
+    EXPECT_EQ(m_agent.next(), "disconnected");
+    EXPECT_TRUE(m_end.hasMoved);
+    EXPECT_FALSE(m_end.wasUseless);
+}
+
+TEST_F(MovingMachine, beginsAnUpgradeAnewWhoseInstallerCantArrive) {
+    m_appliance.on("needsUpdate", {"install " + m_installers.make("setup.run") + " length=50000"});
+    m_appliance.tell({upgrade});
+    m_appliance.wait("needsUpdate");
+    leave();
+    add();  // a cable that was out for long: the rest may still come
+    logIn();
+    expectJobIgnored();
+
+    leave();
+    logIn();
+    m_appliance.tell({job, upgrade});
+    EXPECT_EQ(m_agent.next(), launched);
+    m_appliance.wait("needsUpdate");
+}
+
+TEST_F(MovingMachine, goesOnWithAnInstallerThatHasArrived) {
+    const std::string end = m_machine.path() + "end";
+    const std::string installer =
+        m_installers.make("setup.run", "until [ -e " + end + " ]; do sleep 0.01; done");
+    m_appliance.on("needsUpdate", {"install " + installer + " behavior=2", "close"});
+    m_appliance.tell({upgrade});
+    EXPECT_NE(m_installers.told(), "");
+    EXPECT_EQ(m_agent.next(), "aboutToUpgrade 25.1;r2;d2;");
+    leave();
+    logIn();
+    expectJobIgnored();
+    std::ofstream(end).close();
+    host::waitUntil({{std::chrono::minutes(1)}}, [&](auto) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        return m_log.contains("the update installer ended with 0");
+    });
+    EXPECT_EQ(m_agent.settings().db().getInt("autoupdate_attempt_count"), 1);
 }
 
 TEST_F(SessionEnd, comesTooEarlyWhileAReportIsOwed) {

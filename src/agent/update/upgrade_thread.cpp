@@ -3,6 +3,9 @@
 #include "agent/update/harlen_updater_client.h"
 #include "agent/update/upgrade_protocol.h"
 #include "log/log.h"
+#include "socket/socket_watch.h"
+
+using namespace std::chrono_literals;
 
 namespace harlen {
 
@@ -23,9 +26,20 @@ bool HarlenClientUpgradeThread::isInstalling() const {
     return m_isInstalling && clocks::monotonicSeconds() - m_start <= 7200;
 }
 
+void HarlenClientUpgradeThread::endIfCutOff() {
+    const auto socket = m_isInstalling ? m_socket.lock() : nullptr;
+    if (!socket || !socket->hasLostItsAddress())
+        return;
+    m_isCutOff = true;
+    // One that has its installer doesn't need the connection, and goes on.
+    if (m_thread.wait({1s}))
+        CAutoUpdaterClient(m_logic.settings().db()).forgetAttempts();
+}
+
 void HarlenClientUpgradeThread::run() {
     m_events.eventUpgradeStatus.emit(Status::Running, "");
-    const std::unique_ptr<CTCPSocket> socket = connect();
+    const std::shared_ptr<CTCPSocket> socket = connect();
+    m_socket = socket;
     if (!socket || AThread::current().isStopRequested()) {
         LOG(HARLEN_CLIENT, ERROR) << "Could not connect to appliance for upgrade";
         finish(Status::Failed, "failed to connect to appliance");
@@ -44,6 +58,7 @@ void HarlenClientUpgradeThread::run() {
 void HarlenClientUpgradeThread::upgradeOver(CTCPSocket& socket) {
     TRACE(HARLEN_CLIENT, DBG1,
           "harlen::HarlenClientUpgradeThread::performImmutableHandshakeProtocol");
+    const SocketWatch watch({-1ms, &m_isCutOff});
     const WantedBuild wanted = readWantedBuild(socket);
     HarlenClientAutoUpdaterClient updater(m_logic);
     if (m_reset)
@@ -64,8 +79,7 @@ std::unique_ptr<CTCPSocket> HarlenClientUpgradeThread::connect() const {
         const std::string node = m_logic.settings().lastConnectedNode();
         LOG(HARLEN_CLIENT, INFO) << "Connecting to " << (node.empty() ? "appliance" : node)
                                  << " for upgrade.";
-        const auto hosts = node.empty() ? getSiteHosts() : CConnectionFactory::Hosts{node};
-        return factory.connectApp(hosts, m_appChooserName, {}).socket;
+        return factory.connectApp(getLastHosts(node), m_appChooserName, {}).socket;
     } catch (const std::exception& error) {
         LOG(HARLEN_CLIENT, ERROR) << "caught exception trying to create socket to appliance for "
                                      "upgrade ["

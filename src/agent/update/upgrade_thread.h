@@ -44,6 +44,11 @@ public:
     bool isInstalling() const;
     bool isRunning() const { return m_thread.isRunning(); }
 
+    // Call it when the agent is connected again: until then an address may come back, as with a
+    // cable that was out. An installer that was still on its way to one that the machine has lost
+    // won't come. Its upgrade ends, as if it hadn't been tried.
+    void endIfCutOff();
+
 private:
     void run();
     void upgradeOver(CTCPSocket& socket);
@@ -55,6 +60,8 @@ private:
     const std::string m_appChooserName;
     const bool m_reset;
     const clocks::Seconds m_start;
+    std::weak_ptr<const CTCPSocket> m_socket;  // others may read it while it is installing
+    host::AbortFlag m_isCutOff = false;
     std::atomic<bool> m_isInstalling = false;
     CThread m_thread;
 };
