@@ -57,7 +57,9 @@ show_help() {
 }
 
 read_arguments() {
-    grep -qs "$marker" "$0" || { echo "Save this as a file first, and run that." >&2; exit 2; }
+    case $- in
+        *s*) echo "Save this as a file first, and run that." >&2 && exit 2 ;;  # it comes by a pipe
+    esac
     exec 8<"$0"  # an agent that is to upgrade once more makes the file anew while this one reads it
     self=$(readlink -f "$0")  # the agent names it by a descriptor
     task=install folder='' only_me='' farewell=yes used_up='' unknown='' by_agent=''
@@ -186,10 +188,11 @@ unit() {
 # Those that run such a program of either version. In a container or an image of another machine
 # the paths are the same, but not the root.
 processes() {
+    own_root=$(root_of self)
     find /proc -maxdepth 2 -name exe 2>/dev/null \
         \( -lname "$real/$1*" -o -lname "$real.other/$1*" -o -lname "$real.spare/$1*" \) |
         while IFS=/ read -r _ _ process _; do
-            [ "$(root_of "$process")" != "$(root_of self)" ] || echo "$process"
+            [ "$(root_of "$process")" != "$own_root" ] || echo "$process"
         done
 }
 
@@ -227,7 +230,8 @@ forget_plans() {
 
 start_agent() {
     chmod a+x "$programs/harlen-services"  # which a removal has taken from it
-    [ -z "$(services | grep -vFx "$last")" ] || return 0  # the next one is there already
+    # Without systemd the next one may be there already.
+    has_systemd || [ -z "$(services | grep -vFx "$last")" ] || return 0
     forget_plans
     ! in_chroot || return 0
     # Whoever installs the agent may be what systemd lets it wait for.
@@ -282,8 +286,10 @@ check_folder() {
     esac
     [ -z "$(ls -A "$programs" 2>/dev/null)" ] ||
         fail "$programs is there, but is no agent that only you can change."
-    # A removal takes it along.
-    content=$(find "$data" -maxdepth 2 \( ! -type d -o ! -name data ! -name secure \) 2>/dev/null)
+    # A removal takes it along, and what stands in there is believed.
+    ! is_open "$data" && ! is_open "$data/secure" ||
+        fail "Others can change $data. Choose another folder."
+    content=$(find -H "$data" -maxdepth 2 \( ! -type d -o ! -name data ! -name secure \) 2>/dev/null)
     case $content in
         '' | *"$data/secure/settings.ini"* | *"$data/secure/agent.lock"*) ;;
         *) fail "$data isn't the agent's. Choose another folder." ;;
@@ -585,7 +591,7 @@ remove_agent() {
 
     # This file goes last: until then it can be run again, whatever has ended it. Then the marker,
     # without which the folder would be in the way of the next installation.
-    set -- "$base/data" "$data/secure" "$base/tavlo.ini" "$autostart/harlen-ui.desktop" \
+    set -- "$data/secure" "$base/data" "$base/tavlo.ini" "$autostart/harlen-ui.desktop" \
         "$applications/harlen-screen.desktop" "$units/harlen-services.service" \
         "$logs"/harlen.log* "$logs"/harlen-*.log "$products" "$state/services" "$state/trust"
     [ -n "$machine" ] || set -- "$@" "$state"

@@ -338,6 +338,11 @@ class Installer(unittest.TestCase):
         self.machine.write("srv/data/secure/theirs", "")
         with self.assertRaisesRegex(Failure, "srv/data isn't the agent's"):
             self.machine.install(setup, f"INSTALLDIR={self.machine.folder}/srv")
+        data = self.machine.folder / "srv/data"
+        shutil.rmtree(data / "secure")
+        os.chown(data, 1000, 0)
+        with self.assertRaisesRegex(Failure, f"Others can change {data}"):
+            self.machine.install(setup, f"INSTALLDIR={data.parent}")
         late = self.machine.folder / "late"
         with self.assertRaisesRegex(Failure, f"Others can change {late}"):
             self.install_while("flock", f"mkdir {late} && chown 1000 {late}", f"INSTALLDIR={late}")

@@ -236,9 +236,11 @@ Result<std::vector<Interface>> interfaces() {
         if (interface == found.end())
             return;
         interface->second.internal = false;
-        // Several routes may lead over it.
+        // Several routes may lead over it, and a neighbour can announce thousands.
+        constexpr size_t most = 10;
         std::vector<Bytes>& gateways = interface->second.gateways;
-        if (!gateway.empty() && std::ranges::find(gateways, gateway) == gateways.end())
+        if (!gateway.empty() && gateways.size() < most &&
+            std::ranges::find(gateways, gateway) == gateways.end())
             gateways.push_back(gateway);
     };
     if (!error)

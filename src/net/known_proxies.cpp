@@ -238,12 +238,14 @@ bool KnownProxies::mayLogOnInClear(const ProxyServer& proxy) {
     lock.unlock();
     const std::string here = presentNetwork();  // may take a moment
     lock.lock();
-    const Record& record = at(proxy);
-    const int64_t now = clocks::wallSeconds();
-    // A time that lies ahead comes from a clock that was wrong.
-    if (record.hidden <= now && isPresentNetwork(record.hiddenIn))
-        return record.hidden <= now - 3 * aDay;
-    return timeWantedIn(here, proxy) >= 3 * aDay;
+    Record& record = at(proxy);
+    // Whichever of the two times is wrong: the days begin anew.
+    if (const int64_t now = clocks::wallSeconds(); record.hidden > now) {
+        record.hidden = now;
+        write(proxy);
+    }
+    return isPresentNetwork(record.hiddenIn) ? !clocks::isRecent(record.hidden, 3 * aDay)
+                                             : timeWantedIn(here, proxy) >= 3 * aDay;
 }
 
 // How long this machine has been there since the proxy first wanted to see the password there.
@@ -252,16 +254,14 @@ int64_t KnownProxies::timeWantedIn(const std::string& network, const ProxyServer
     if (record.wantedIn.size() > mostNetworks)
         record.wantedIn.clear();
     const auto [time, isNew] = record.wantedIn.try_emplace(network, "0");
-    // The monotonic clock begins anew when the machine has been off. Whoever wants the password may
-    // set the other one, so it is good for a night.
+    // Whoever wants the password may set the one clock, and the other begins anew with the machine.
     const int64_t now = clocks::wallSeconds(), uptime = clocks::monotonicSeconds();
     const bool wasOff = uptime < record.uptime;
-    const int64_t passed = wasOff ? now - record.wanted : uptime - record.uptime;
-    const int64_t longest = (wasOff ? 1 : 5) * aDay;  // who comes once a week was elsewhere
+    const int64_t passed = std::min(now - record.wanted, wasOff ? aDay : uptime - record.uptime);
     const int64_t before = stringToInt64(time->second);
-    if (!isNew && !wasOff && passed < 60)  // spare the disk
+    if (!isNew && !wasOff && uptime - record.uptime < 60)  // spare the disk
         return before;
-    if (!isNew && passed > 0 && passed < longest)
+    if (!isNew && passed > 0 && passed < aDay)  // or the machine may have been elsewhere
         time->second = std::to_string(before + passed);
     record.wanted = now;
     record.uptime = uptime;

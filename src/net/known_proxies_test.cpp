@@ -143,6 +143,11 @@ TEST_F(KnownProxiesTest, showsNoStrangerAPasswordThatIsHiddenElsewhere) {
     host::shiftClocks(100h, 0s);  // he may set that one
     EXPECT_FALSE(open().mayLogOnInClear(m_proxy));
     KnownProxies known = open();
+    // Now and then, with a start of the machine in between or without.
+    for (const auto uptime : {100h, 2h}) {
+        host::shiftClocks(100h, uptime);
+        EXPECT_FALSE(known.mayLogOnInClear(m_proxy));
+    }
     for (int week = 0; week < 10; ++week) {
         host::shiftClocks(24h * 7 - 3h, 24h * 7 - 3h);
         EXPECT_FALSE(known.mayLogOnInClear(m_proxy));

@@ -77,8 +77,8 @@ std::string computeNetworkFingerprint() {
     return crypto::hash::engine().digest(Algorithm::MD5, text.data(), text.size()).toHex();
 }
 
-std::string presentNetwork() {
-    return escapedVectorToText(marksOfNetwork(300ms));
+std::string presentNetwork(std::chrono::milliseconds patience) {
+    return escapedVectorToText(marksOfNetwork(patience));
 }
 
 bool isPresentNetwork(const std::string& network) {

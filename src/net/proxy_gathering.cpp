@@ -78,7 +78,8 @@ struct ScriptRun {
     void run() {
         constexpr std::chrono::seconds patience(20);  // to fetch one, with all redirections
         net::ProxyResolver resolver(abort);
-        const std::string network = presentNetwork();
+        // A gateway is asked for its address once more after a second.
+        const std::string network = presentNetwork(std::chrono::seconds(2));
         size_t left = mostScriptRoutes, waiting = scripts.size();
         for (const auto& [url, mayLogOn, trust] : scripts) {
             const SocketWatch watch({patience, &abort});

@@ -132,10 +132,10 @@ void ThinHarlenClientHandler::onStart(laspio::Stream& stream) {
     setPingInterval(60);
 }
 
-// After a sleep this comes before checkAddress() is sure that the machine has been carried away.
 void ThinHarlenClientHandler::onTimeout() {
     m_result.isSilent = true;
-    m_result.end.hasMoved |= connection()->stream().socket()->hasLostItsAddress();
+    // Perhaps it was carried away asleep, or a new cable or VPN has taken over its ways.
+    m_result.end.hasMoved |= computeNetworkFingerprint() != m_network;
     m_result.end.isDone |= isPassive() && !m_isReportOwed;  // for which it is the usual end
 }
 

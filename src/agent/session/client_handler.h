@@ -10,6 +10,7 @@
 #include "agent/session/account_requests.h"
 #include "agent/session/thin_session.h"
 #include "agent/session/wakeups.h"
+#include "net/present_network.h"
 #include "thin/message_handler.h"
 
 namespace harlen {
@@ -86,6 +87,7 @@ private:
     int m_pingInterval = 0;  // seconds
     std::unique_ptr<laspio::SELTimer> m_addressTimer;
     bool m_isAddressMissing = false;
+    const std::string m_network = computeNetworkFingerprint();  // of the log-in
     bool m_isFarewellSent = false;
     bool m_isReportOwed = false;  // the appliance has asked for it
     std::unique_ptr<laspio::SELTimer> m_upgradeDelayTimer;
