@@ -232,12 +232,15 @@ void KnownProxies::endLogon(const ProxyServer& proxy,
 }
 
 bool KnownProxies::mayLogOnInClear(const ProxyServer& proxy) {
-    std::unique_lock lock(m_mutex);
-    if (at(proxy).isClear || at(proxy).hidden == 0)
+    const auto hasHidden = [&] {
+        const std::lock_guard lock(m_mutex);
+        const Record& record = at(proxy);
+        return !record.isClear && record.hidden != 0;
+    };
+    if (!hasHidden())
         return true;
-    lock.unlock();
     const std::string here = presentNetwork();  // may take a moment
-    lock.lock();
+    const std::lock_guard lock(m_mutex);
     Record& record = at(proxy);
     // Whichever of the two times is wrong: the days begin anew.
     if (const int64_t now = clocks::wallSeconds(); record.hidden > now) {
@@ -270,17 +273,20 @@ int64_t KnownProxies::timeWantedIn(const std::string& network, const ProxyServer
 }
 
 void KnownProxies::insistsOnHiding(const ProxyServer& proxy) {
-    std::unique_lock lock(m_mutex);
-    const Record before = at(proxy);
-    const bool isFirst = before.hiddenIn.empty();
-    if (!isFirst && before.wantedIn.empty() && clocks::isRecent(before.hidden, aDay / 2))
+    const auto isKnown = [&] {
+        const std::lock_guard lock(m_mutex);
+        const Record& record = at(proxy);
+        return !record.hiddenIn.empty() && record.wantedIn.empty() &&
+               clocks::isRecent(record.hidden, aDay / 2);
+    };
+    if (isKnown())
         return;
-    lock.unlock();
-    const std::string network = isFirst ? presentNetwork() : before.hiddenIn;
-    lock.lock();
+    const std::string here = presentNetwork();  // may take a moment
+    const std::lock_guard lock(m_mutex);
     Record& record = at(proxy);
     record.hidden = clocks::wallSeconds();
-    record.hiddenIn = network;
+    if (record.hiddenIn.empty())
+        record.hiddenIn = here;
     record.wantedIn.clear();
     write(proxy);
 }

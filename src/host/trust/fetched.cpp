@@ -119,10 +119,12 @@ std::vector<Object> get(const std::vector<Source<T>>& sources,
         Kept& kept = all[addresses[i]];
         kept.asked = monotonicTime();
         Object object = decode(due[i], contents[i]), before = decode(due[i], kept.content);
-        if (object && (!before || ASN1_TIME_compare(endOf(object.get()), endOf(before.get())) >= 0))
-            kept.content = contents[i];
-        else
+        const bool isOlder =
+            object && before && ASN1_TIME_compare(endOf(object.get()), endOf(before.get())) < 0;
+        if (!object || isOlder)
             object = std::move(before);
+        else
+            kept.content = contents[i];
         if (object)
             objects.push_back(std::move(object));
     }
