@@ -64,7 +64,8 @@ void Region::subtract(const Region& other) {
 }
 
 void Region::intersect(const Region& other) {
-    XIntersectRegion(m_region.get(), other.m_region.get(), m_region.get());
+    if (this != &other)  // Xlib would write beyond its memory
+        XIntersectRegion(m_region.get(), other.m_region.get(), m_region.get());
 }
 
 void Region::translate(Point distance) {

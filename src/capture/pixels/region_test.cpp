@@ -19,6 +19,18 @@ TEST(Region, isMadeOfBands) {
     EXPECT_EQ(before.rectangles().size(), 1U);
 }
 
+TEST(Region, canMeetItself) {
+    Region stairs;
+    for (int i = 0; i < 1000; ++i)
+        stairs.unite(Rectangle(i * 2, i * 2, 1, 1));
+    const auto before = stairs.rectangles();
+    stairs.intersect(stairs);
+    stairs.unite(stairs);
+    EXPECT_EQ(stairs.rectangles(), before);
+    stairs.subtract(stairs);
+    EXPECT_TRUE(stairs.isEmpty());
+}
+
 TEST(Region, canBeEmpty) {
     Region region(Rectangle(10, 20, 0, 5));
     EXPECT_TRUE(region.isEmpty());
