@@ -37,7 +37,7 @@ public:
             });
             m_timeout->setName("Async::Timeout::" + name);
             m_timeout->setSingleShot(true);
-            m_timeout->restart(static_cast<int>(timeout.count()));
+            m_timeout->restart(timeout.count());
         }
         m_thread.start(m_name,
                        [run = std::move(run), done = m_done, delegator = m_delegator->handle()] {

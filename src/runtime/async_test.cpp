@@ -55,12 +55,14 @@ TEST_F(AsyncTest, GivesAnEmptyFutureAfterTheTimeout) {
     const ev::Async<int> call(
         m_context,
         [&] {
-            slept.set_value(interruptibleSleep(24h));
+            slept.set_value(interruptibleSleep(1000h));
             return 1;
         },
-        callback(result), 120s);
+        callback(result), 30 * 24h);
+    host::shiftClocks(0s, 29 * 24h);
+    m_context.processEvents();
     EXPECT_FALSE(call.isDone());
-    host::shiftClocks(0s, 120s);
+    host::shiftClocks(0s, 24h);
     runUntil(result);
     EXPECT_FALSE(result->valid());
     EXPECT_TRUE(call.isDone());

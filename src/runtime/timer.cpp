@@ -10,7 +10,7 @@ namespace ev {
 
 // What the queue's delayed calls refer to: it outlives the timer.
 struct Timer::Shared : std::enable_shared_from_this<Shared> {
-    Shared(Timer& owner, Queue& target, int milliseconds, bool once)
+    Shared(Timer& owner, Queue& target, int64_t milliseconds, bool once)
         : timer(owner), queue(target.link()), interval(milliseconds), singleShot(once) {}
 
     void schedule();
@@ -22,7 +22,7 @@ struct Timer::Shared : std::enable_shared_from_this<Shared> {
     const std::shared_ptr<Queue::Link> queue;
 
     std::mutex mutex;
-    int interval;
+    int64_t interval;
     bool singleShot;
     std::string name;
     bool logFiring = true;
@@ -35,7 +35,7 @@ void Timer::Shared::schedule() {
     if (const Gate::Visit visit{queue->gate})
         delayed = queue->queue.postDelayed(
             [self = shared_from_this(), start = ++starts] { self->fire(start); },
-            std::max(interval, 1));
+            std::max<int64_t>(interval, 1));
 }
 
 void Timer::Shared::cancel() {
@@ -76,7 +76,7 @@ void Timer::Shared::fire(uint64_t firedStart) {
         timer.eventFired.emit();
 }
 
-Timer::Timer(Queue& queue, int interval, bool singleShot)
+Timer::Timer(Queue& queue, int64_t interval, bool singleShot)
     : m_shared(std::make_shared<Shared>(*this, queue, interval, singleShot)) {}
 
 Timer::~Timer() {
@@ -84,7 +84,7 @@ Timer::~Timer() {
     stop();
 }
 
-void Timer::restart(int milliseconds) {
+void Timer::restart(int64_t milliseconds) {
     const std::lock_guard lock(m_shared->mutex);
     m_shared->cancel();
     m_shared->interval = milliseconds;

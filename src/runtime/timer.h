@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdint>
 #include <memory>
 #include <string>
 
@@ -18,12 +19,12 @@ namespace ev {
 // last call.
 class Timer {
 public:
-    explicit Timer(Queue& queue, int interval = 1000, bool singleShot = false);
+    explicit Timer(Queue& queue, int64_t interval = 1000, bool singleShot = false);
     ~Timer();
     Timer(const Timer&) = delete;
     Timer& operator=(const Timer&) = delete;
 
-    void restart(int milliseconds);  // from now; below 2 counts as 1
+    void restart(int64_t milliseconds);  // from now; below 2 counts as 1
     void start();
     void stop();
     void setSingleShot(bool singleShot);
