@@ -34,7 +34,7 @@ public:
     // Tried in the order in which they are added, before the device is used.
     void addCaptureMethod(std::shared_ptr<ScreenCaptureMethod> method);
 
-    void Start();
+    void Start();  // nothing is captured until SelectDisplay()
     void Stop();
     bool isThreadRunning() const { return m_thread.isRunning(); }
 

@@ -22,7 +22,8 @@ public:
     // The viewer need not tell whether the pointer must really move.
     static constexpr uint32_t sendOnce = 0x1000000;
 
-    // Place on the desktop in pixels, host::PointerInput::Flags, and the way of the wheel.
+    // Place on the desktop in pixels, host::PointerInput::Flags, and the way of the wheel. Without
+    // Absolute among the flags the place counts as a distance.
     signals::signal<int, int, uint32_t, uint32_t> eventPointer;
 
 private:

@@ -21,7 +21,7 @@ public:
 
 // Reads a name such as "/C=US/O=Org/CN=Name" from the settings. The first character is always the
 // separator. It may stand in a value between double quotes or behind a "\"; the quotes vanish,
-// the "\" doesn't.
+// the "\" doesn't. A value between quotes can't be the last.
 class DNParser {
 public:
     explicit DNParser(std::string_view text, DNParserListener* listener = nullptr)

@@ -17,7 +17,7 @@
 namespace dato::rp {
 
 // Reaches the functions and events of a Server in another process. To call a function make a
-// rp::Call of it.
+// rp::Call of it. A transport serves one client, whose subscriptions end with the connection.
 //
 //     m_greeted = client.subscribe("greeted", [this](const std::string& name) { ... });
 class Client {
