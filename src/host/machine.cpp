@@ -167,6 +167,11 @@ std::chrono::seconds uptime() {
     return std::chrono::duration_cast<std::chrono::seconds>(monotonicTime());
 }
 
+std::string bootId() {
+    const auto id = readFile(systemPath("/proc/sys/kernel/random/boot_id"));
+    return id ? *id : "";
+}
+
 double cpuLoad(CpuTimes& previous) {
     // The first line: user, nice, system, idle, waiting for disks, interrupts (2), stolen.
     const auto text = readFile(systemPath("/proc/stat"));

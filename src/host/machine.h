@@ -32,6 +32,7 @@ Membership membership();
 bool isDomainController();
 bool isVirtualGuest();
 std::chrono::seconds uptime();
+std::string bootId();  // another one after every start of the machine
 
 struct CpuTimes {
     uint64_t busy = 0;

@@ -8,6 +8,7 @@
 #include <string>
 
 #include "host/files.h"
+#include "host/machine.h"
 #include "host/root.h"
 #include "host/user.h"
 #include "text/json.h"
@@ -45,12 +46,6 @@ ErrorCode changeList(const std::function<void(Paths&)>& change) {
     } catch (const nlohmann::json::exception&) {  // a name that isn't UTF-8
         return Error::BadName;
     }
-}
-
-// Another one after every start of the machine.
-std::string bootId() {
-    const auto id = readFile(systemPath("/proc/sys/kernel/random/boot_id"));
-    return id ? *id : "";
 }
 
 // Opens a folder only when none of the path's parts is a link: the path was noted some time ago,

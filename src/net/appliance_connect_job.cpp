@@ -108,6 +108,7 @@ int ApplianceConnectJob::startTLS(const host::Wait& wait) {
         explain(Trouble::ToCertificate, secure->refusal());
         return secure->isOnlyDateWrong() ? net::WrongDate : net::NotVerified;
     }
+    m_issuer = secure->issuer();
     m_socket = std::move(secure);
     return net::Connected;
 }
@@ -196,6 +197,6 @@ void ApplianceConnectJob::explain(const net::Tunnel& tunnel) {
 
 void ApplianceConnectJob::explain(Trouble::Progress progress, const std::string& reason) {
     const bool isDirect = m_route.proxy.scheme == net::ProxyServer::Direct;
-    m_trouble = {progress, m_route.destination.ToString() + ": " + reason +
+    m_trouble = {progress, m_route.destination.ToString() + ": " + reason + m_issuer +
                                (isDirect ? "" : ", through the proxy " + m_route.proxy.ToURI())};
 }

@@ -55,5 +55,6 @@ private:
     const ProxyCandidate m_route;
     const Request m_request;
     net::AskProxy m_askProxy;  // of the tunnel
+    std::string m_issuer;      // see COpenSSLSocket::issuer()
     Trouble m_trouble;
 };

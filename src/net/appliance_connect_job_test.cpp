@@ -89,6 +89,30 @@ TEST_F(Appliance, judgesTheAnswer) {
     }
 }
 
+// An office may inspect what passes its gateway, and let its machines trust that.
+TEST_F(Appliance, tellsWhoseCertificateItWasUnlessTheSiteKnows) {
+    m_certificates.make("office", "/O=Acme/CN=Inspection", {"basicConstraints=critical,CA:TRUE"});
+    m_certificates.make("gateway", "/CN=Server", {"subjectAltName=DNS:localhost"}, "office");
+    m_machine.system("/etc/ssl/certs/ca-certificates.crt",
+                     host::contentOf(m_certificates.pem("office")));
+    const std::string wrong =
+        ": it answers 404, so it isn't the appliance or doesn't know the company";
+    const struct {
+        const char *trusted, *identity, *end;
+    } cases[] = {
+        {"root", "gateway", " (issuer: O=Acme, CN=Inspection)"},
+        {"root", "server", ""},
+        {"server", "server", ""},
+    };
+    for (const auto& test : cases) {
+        m_site.trust({m_certificates.der(test.trusted)});
+        peers::Server server(answering("HTTP/1.1 404 Not Found\r\n\r\n", test.identity));
+        Job job = make(server, Job::Upgrade);
+        EXPECT_EQ(job.Connect({5s, &m_abort}), net::HandshakeFailed);
+        EXPECT_THAT(job.trouble().reason, testing::EndsWith(wrong + test.end));
+    }
+}
+
 TEST_F(Appliance, givesUpWhenNoAnswerComes) {
     for (const char* beginning : {"", "HTTP/1.1 101 Switching Protocols\r\n"}) {
         peers::Server server(answering(beginning));

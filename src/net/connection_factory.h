@@ -60,8 +60,8 @@ public:
     // A TLS connection on which the appliance has agreed to speak the protocol.
     ConnectionResult connectApp(const Hosts& hosts, const std::string& protocol,
                                 const ConnectionSettings& settings);
-    // A connection on which nothing has been sent yet. Null when it failed. `mayAsk`: for
-    // passwords.
+    // A connection on which nothing has been sent yet. Null when it failed. Without TLS only after
+    // setAllowAutoProxy(false), as a search for proxies needs it. `mayAsk`: for passwords.
     std::unique_ptr<CTCPSocket> connectHTTP(const Hosts& hosts, bool useTLS, int timeoutSeconds,
                                             bool mayAsk = true);
 

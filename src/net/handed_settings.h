@@ -12,6 +12,7 @@
 // don't both write at a time they need no lock, whose file would stay behind for each text.
 class HandedSettings : public AIniConfigDB {
 public:
+    // Gets the new text. It mustn't use the settings, which wait for it.
     using OnChange = std::function<void(const std::string& text)>;
 
     explicit HandedSettings(std::string text = {}, OnChange onChange = {});

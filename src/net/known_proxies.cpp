@@ -1,7 +1,9 @@
 #include "net/known_proxies.h"
 
 #include <algorithm>
+#include <cstdlib>
 
+#include "host/machine.h"
 #include "log/log.h"
 #include "net/present_network.h"
 #include "runtime/clocks.h"
@@ -9,7 +11,6 @@
 #include "security/secure_text.h"
 #include "security/username_password_credential.h"
 #include "socket/socket_watch.h"
-#include "text/escaped_text.h"
 #include "text/strings.h"
 #include "text/utf.h"
 
@@ -18,16 +19,17 @@ using namespace std::chrono_literals;
 namespace net {
 namespace {
 
-constexpr size_t mostRecords = 50, mostNetworks = 10;
+constexpr size_t mostRecords = 50;
 using clocks::aDay;
 
 // Of a proxy's section. Earlier versions have taken each challenge for a sign that the proxy hides
 // passwords, so what they have stored as "hidden" means nothing.
 constexpr const char* hiddenKey = "hides";
 constexpr const char* hiddenInKey = "hidesIn";
-constexpr const char* wantedInKey = "wantedIn";
+constexpr const char* daysWantedKey = "daysWanted";
 constexpr const char* wantedKey = "wanted";
 constexpr const char* uptimeKey = "uptime";
+constexpr const char* bootKey = "boot";
 constexpr const char* clearKey = "clear";
 constexpr const char* trustedKey = "trustedIn";
 constexpr const char* everywhere = "everywhere";
@@ -232,51 +234,47 @@ void KnownProxies::endLogon(const ProxyServer& proxy,
 }
 
 bool KnownProxies::mayLogOnInClear(const ProxyServer& proxy) {
-    const auto hasHidden = [&] {
-        const std::lock_guard lock(m_mutex);
-        const Record& record = at(proxy);
-        return !record.isClear && record.hidden != 0;
-    };
-    if (!hasHidden())
-        return true;
-    const std::string here = presentNetwork();  // may take a moment
+    presentNetwork();  // may take a moment, and then the gateway is known below
     const std::lock_guard lock(m_mutex);
     Record& record = at(proxy);
+    if (record.isClear || record.hidden == 0)
+        return true;
     // Whichever of the two times is wrong: the days begin anew.
     if (const int64_t now = clocks::wallSeconds(); record.hidden > now) {
         record.hidden = now;
         write(proxy);
     }
     return isPresentNetwork(record.hiddenIn) ? !clocks::isRecent(record.hidden, 3 * aDay)
-                                             : timeWantedIn(here, proxy) >= 3 * aDay;
+                                             : countDaysWanted(proxy) > 3;
 }
 
-// How long this machine has been there since the proxy first wanted to see the password there.
-int64_t KnownProxies::timeWantedIn(const std::string& network, const ProxyServer& proxy) {
+// Another day begins 23 hours after the last. Whoever wants the password may set the wall clock, so
+// that one only tells how long the machine was off.
+int KnownProxies::countDaysWanted(const ProxyServer& proxy) {
     Record& record = at(proxy);
-    if (record.wantedIn.size() > mostNetworks)
-        record.wantedIn.clear();
-    const auto [time, isNew] = record.wantedIn.try_emplace(network, "0");
-    // Whoever wants the password may set the one clock, and the other begins anew with the machine.
     const int64_t now = clocks::wallSeconds(), uptime = clocks::monotonicSeconds();
-    const bool wasOff = uptime < record.uptime;
-    const int64_t passed = std::min(now - record.wanted, wasOff ? aDay : uptime - record.uptime);
-    const int64_t before = stringToInt64(time->second);
-    if (!isNew && !wasOff && uptime - record.uptime < 60)  // spare the disk
-        return before;
-    if (!isNew && passed > 0 && passed < aDay)  // or the machine may have been elsewhere
-        time->second = std::to_string(before + passed);
-    record.wanted = now;
-    record.uptime = uptime;
-    write(proxy);
-    return stringToInt64(time->second);
+    const std::string boot(trim(host::bootId()));
+    const bool wasOff = record.boot != boot;
+    if (wasOff)
+        record.uptime = uptime - std::max<int64_t>(now - record.wanted, 0);
+    if (record.daysWanted == 0 || uptime - record.uptime >= 23 * 3600) {
+        ++record.daysWanted;
+        record.uptime = uptime;
+    }
+    const int64_t wanted = now - (uptime - record.uptime);
+    if (wasOff || std::abs(wanted - record.wanted) > 60) {  // another day, or the clock was set
+        record.wanted = wanted;
+        record.boot = boot;
+        write(proxy);
+    }
+    return record.daysWanted;
 }
 
 void KnownProxies::insistsOnHiding(const ProxyServer& proxy) {
     const auto isKnown = [&] {
         const std::lock_guard lock(m_mutex);
         const Record& record = at(proxy);
-        return !record.hiddenIn.empty() && record.wantedIn.empty() &&
+        return !record.hiddenIn.empty() && record.daysWanted == 0 &&
                clocks::isRecent(record.hidden, aDay / 2);
     };
     if (isKnown())
@@ -287,14 +285,14 @@ void KnownProxies::insistsOnHiding(const ProxyServer& proxy) {
     record.hidden = clocks::wallSeconds();
     if (record.hiddenIn.empty())
         record.hiddenIn = here;
-    record.wantedIn.clear();
+    record.wanted = record.daysWanted = 0;
     write(proxy);
 }
 
 void KnownProxies::copyFactsTo(KnownProxies& other) {
     for (const std::string& name : m_store->listSections()) {
-        for (const char* const fact :
-             {hiddenKey, hiddenInKey, wantedInKey, wantedKey, uptimeKey, clearKey, trustedKey})
+        for (const char* const fact : {hiddenKey, hiddenInKey, daysWantedKey, wantedKey, uptimeKey,
+                                       bootKey, clearKey, trustedKey})
             other.m_store->setValue(fact, m_store->getValue(fact, {}, name), name);
     }
 }
@@ -337,9 +335,10 @@ KnownProxies::Record& KnownProxies::at(const ProxyServer& proxy) {
         record.refused = stringToInt64(m_store->getValue("refused", {}, name));
         record.hidden = stringToInt64(m_store->getValue(hiddenKey, {}, name));
         record.hiddenIn = m_store->getValue(hiddenInKey, {}, name);
-        record.wantedIn = escapedTextToMap(m_store->getValue(wantedInKey, {}, name));
+        record.daysWanted = m_store->getInt(daysWantedKey, 0, name);
         record.wanted = stringToInt64(m_store->getValue(wantedKey, {}, name));
         record.uptime = stringToInt64(m_store->getValue(uptimeKey, {}, name));
+        record.boot = m_store->getValue(bootKey, {}, name);
         record.isClear = m_store->getInt(clearKey, 0, name) != 0;
         // Earlier versions don't say where.
         const bool isTrusted = m_store->getInt("trusted", 0, name) != 0;
@@ -365,9 +364,10 @@ void KnownProxies::write(const ProxyServer& proxy) try {
     m_store->setValue("refused", std::to_string(record.refused), name);
     m_store->setValue(hiddenKey, std::to_string(record.hidden), name);
     m_store->setValue(hiddenInKey, record.hiddenIn, name);
-    m_store->setValue(wantedInKey, mapToEscapedText(record.wantedIn), name);
     m_store->setValue(wantedKey, std::to_string(record.wanted), name);
     m_store->setValue(uptimeKey, std::to_string(record.uptime), name);
+    m_store->setValue(bootKey, record.boot, name);
+    m_store->setInt(daysWantedKey, record.daysWanted, name);
     m_store->setInt(clearKey, record.isClear, name);
     m_store->setValue(trustedKey, record.trustedIn, name);
     if (!record.isStored)

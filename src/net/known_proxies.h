@@ -60,7 +60,7 @@ public:
 
     // Whether it may have the password as it is, when there is no other way. Not for three days
     // after the proxy has insisted on a logon that hides it, as somebody else may answer under its
-    // name. In another network than its first one these are three that the machine has spent there.
+    // name. In another network than its first one it may on the fourth day on which it wants to.
     bool mayLogOnInClear(const ProxyServer& proxy);
     void insistsOnHiding(const ProxyServer& proxy);
 
@@ -84,9 +84,9 @@ private:
         int64_t askedInVain = 0;  // for a password that nobody has given
         int64_t hidden = 0;    // when it last let us log on without showing the password, or had to
         std::string hiddenIn;  // the network where it first did
-        // Others that have wanted to see it since, with the seconds that this machine was there.
-        std::map<std::string, std::string> wantedIn;
-        int64_t wanted = 0, uptime = 0;  // the last time, by both clocks
+        int daysWanted = 0;    // on which it has wanted to see it elsewhere since
+        int64_t wanted = 0, uptime = 0;  // when the last one began, by both clocks
+        std::string boot;                // the machine's start from which the second one counts
         bool isClear = false;            // the last logon that worked showed it
         std::string trustedIn;           // a network, or everywhere
         std::optional<bool> wasTrusted;  // when it last led to a host
@@ -99,7 +99,7 @@ private:
     };
 
     Record& at(const ProxyServer& proxy);
-    int64_t timeWantedIn(const std::string& network, const ProxyServer& proxy);
+    int countDaysWanted(const ProxyServer& proxy);
     void write(const ProxyServer& proxy);
     void makeRoom();
 

@@ -5,6 +5,7 @@
 #include "config/ini_file_config_db.h"
 #include "host/clock.h"
 #include "host/testing.h"
+#include "runtime/clocks.h"
 #include "security/secure_text.h"
 #include "security/username_password_credential.h"
 
@@ -31,10 +32,16 @@ protected:
                           {"gateway", "192.168.0.1"},
                           {"gatewayHardware", "02:00:00:00:01:" + gateway}}}}});
     }
+    static void pass(std::chrono::hours time) { host::shiftClocks(time, time); }
+    void restart() {
+        m_machine.system("/proc/sys/kernel/random/boot_id", std::to_string(++m_restarts) + '\n');
+        host::shiftClocks(0s, -std::chrono::seconds(clocks::monotonicSeconds()));
+    }
 
     host::TestHost m_machine;
     CINIFileConfigDB m_store{m_machine.path() + "proxy.ini"};
     const ProxyServer m_proxy = ProxyServer::FromString("Proxy:3128");
+    int m_restarts = 0;
 };
 
 TEST_F(KnownProxiesTest, keepsInMemoryWhatCannotBeStored) {
@@ -134,57 +141,70 @@ TEST_F(KnownProxiesTest, showsAReservedPasswordNoMoreWhenSomebodyHasEnteredIt) {
     EXPECT_FALSE(known.beginLogon(m_proxy));
 }
 
-TEST_F(KnownProxiesTest, showsNoStrangerAPasswordThatIsHiddenElsewhere) {
+TEST_F(KnownProxiesTest, showsThePasswordAfterThreeDaysInTheFirstNetwork) {
     moveTo("0f");
-    open().insistsOnHiding(m_proxy);
-    moveTo("ca");
-    open().insistsOnHiding(m_proxy);  // he may begin like that
-    EXPECT_FALSE(open().mayLogOnInClear(m_proxy));
-    host::shiftClocks(100h, 0s);  // he may set that one
-    EXPECT_FALSE(open().mayLogOnInClear(m_proxy));
     KnownProxies known = open();
-    // Now and then, with a start of the machine in between or without.
-    for (const auto uptime : {100h, 2h}) {
-        host::shiftClocks(100h, uptime);
-        EXPECT_FALSE(known.mayLogOnInClear(m_proxy));
-    }
-    for (int week = 0; week < 10; ++week) {
-        host::shiftClocks(24h * 7 - 3h, 24h * 7 - 3h);
-        EXPECT_FALSE(known.mayLogOnInClear(m_proxy));
-        host::shiftClocks(3h, 3h);
-        EXPECT_FALSE(known.mayLogOnInClear(m_proxy));
-    }
-    moveTo("0f");
+    known.insistsOnHiding(m_proxy);
+    pass(71h);
+    EXPECT_FALSE(known.mayLogOnInClear(m_proxy));
+    pass(2h);
     EXPECT_TRUE(known.mayLogOnInClear(m_proxy));
     known.endLogon(m_proxy, known.credential(m_proxy), Outcome::AcceptedInClear);
     moveTo("ca");  // or to the network behind a new gateway
     EXPECT_TRUE(known.mayLogOnInClear(m_proxy));
 }
 
-// They have stored the time alone, also where there was none.
-TEST_F(KnownProxiesTest, knowsWhatEarlierVersionsHaveStored) {
-    for (const auto& [hides, isShown] : {std::pair("0", true), std::pair("1000000000", false)}) {
-        m_store.setValue("hides", hides, "Known\\proxy proxy:3128");
-        EXPECT_EQ(open().mayLogOnInClear(m_proxy), isShown) << hides;
+TEST_F(KnownProxiesTest, showsThePasswordElsewhereOnTheFourthDay) {
+    const std::vector<std::chrono::hours> eachDay = {24h, 24h, 24h},
+                                          mondayWednesdayFriday = {48h, 48h, 72h};
+    for (const auto& gaps : {eachDay, mondayWednesdayFriday}) {
+        for (const bool isOffAtNight : {false, true}) {
+            moveTo("0f");
+            open().insistsOnHiding(m_proxy);
+            moveTo("ca");
+            for (const auto gap : gaps) {
+                EXPECT_FALSE(open().mayLogOnInClear(m_proxy));
+                pass(8h);
+                EXPECT_FALSE(open().mayLogOnInClear(m_proxy));
+                pass(gap - 8h);
+                if (isOffAtNight)
+                    restart();
+            }
+            EXPECT_TRUE(open().mayLogOnInClear(m_proxy));
+        }
     }
 }
 
-// Together with its gateways, that of the cable and that of the Wi-Fi.
-TEST_F(KnownProxiesTest, showsThePasswordToAProxyThatHasHiddenItBefore) {
-    // Off at night, the machine begins its monotonic clock anew.
-    for (const auto night : {16h, -8h}) {
-        moveTo("0f");
-        open().insistsOnHiding(m_proxy);
-        int hours = 0;
-        for (; hours < 100; ++hours) {
-            moveTo(hours % 8 < 4 ? "0a" : "0b");
-            if (open().mayLogOnInClear(m_proxy))
-                break;
-            host::shiftClocks(1h, 1h);
-            if (hours % 8 == 7)
-                host::shiftClocks(16h, night);
+// From Friday evening to Monday morning.
+TEST_F(KnownProxiesTest, showsItToNoStrangerOnAWeekend) {
+    for (const auto clockSet : {0h, 100h, -100h}) {  // by him
+        for (const int hoursToRestart : {100, 12, 3}) {
+            moveTo("0f");
+            open().insistsOnHiding(m_proxy);
+            moveTo("ca");
+            open().insistsOnHiding(m_proxy);  // he may begin like that
+            for (int hour = 0; hour < 63; hour += 3) {
+                ASSERT_FALSE(open().mayLogOnInClear(m_proxy)) << clockSet.count() << ' ' << hour;
+                if (hour == 6) {
+                    host::shiftClocks(clockSet, 0s);
+                    ASSERT_FALSE(open().mayLogOnInClear(m_proxy));
+                }
+                pass(3h);
+                if (hour % hoursToRestart == 0)
+                    restart();
+            }
         }
-        EXPECT_EQ(hours, 4 * 8) << night.count();
+    }
+}
+
+// They have stored the time alone, also where there was none, and later how long it was wanted.
+TEST_F(KnownProxiesTest, knowsWhatEarlierVersionsHaveStored) {
+    const std::string section = "Known\\proxy proxy:3128";
+    m_store.setValue("wantedIn", "c0a80001020000000001=259200", section);
+    m_store.setValue("wanted", "1000000000", section);
+    for (const auto& [hides, isShown] : {std::pair("0", true), std::pair("1000000000", false)}) {
+        m_store.setValue("hides", hides, section);
+        EXPECT_EQ(open().mayLogOnInClear(m_proxy), isShown) << hides;
     }
 }
 

@@ -7,11 +7,13 @@
 
 // A request to an HTTP server with which there is a connection already.
 //
-//     CHTTPRequest request("example.com", CHTTPRequest::Get11, "/list");
+//     CHTTPRequest request("example.com", CHTTPRequest::Get10, "/list");
 //     request.setParameter("sort", "by name");
 //     const CHTTPResponse response = request.exchange(socket, {std::chrono::minutes(1), &abort});
 //     if (response.getStatusCode() == 200)
 //         show(response.getBody());
+//
+// An answer in chunks is refused. Only HTTP/1.1 has them.
 class CHTTPRequest {
 public:
     enum RequestType : int { Connect, Get10, Head10, Post10, Get11, Head11, Post11 };

@@ -126,9 +126,12 @@ host::ChainAnswer verifyCertificate(const host::ChainQuestion& question,
     return answer;
 }
 
+std::string issuerText(const X509& certificate) {
+    return " (issuer: " + textOf(X509_get_issuer_name(&certificate)) + ")";
+}
+
 std::string refusalText(const host::ChainAnswer& answer, const X509& certificate) {
-    return "its certificate " + reasonOf(answer) +
-           " (issuer: " + textOf(X509_get_issuer_name(&certificate)) + ")";
+    return "its certificate " + reasonOf(answer) + issuerText(certificate);
 }
 
 }  // namespace CSSPISSLSocket

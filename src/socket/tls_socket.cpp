@@ -269,8 +269,11 @@ int COpenSSLSocket::verify() {
 
     // The machine's authorities are kept up to date. Those of the settings may have expired.
     const host::ChainAnswer answer = askMachine(peer, false);
-    if (answer.isTrusted())
+    if (answer.isTrusted()) {
+        if (answer.element >= 0)  // not by the settings
+            m_issuer = CSSPISSLSocket::issuerText(*peer);
         return X509_V_OK;
+    }
     m_refusal = CSSPISSLSocket::refusalText(
         answer.code == host::Error::RootUntrusted ? host::answerOf(code) : answer, *peer);
     return code;

@@ -58,6 +58,9 @@ public:
     // Why the server isn't verified, to go on after its name: "its certificate is for another name
     // (issuer: O=Acme, CN=Inspection)". Empty when it is.
     const std::string& refusal() const { return m_refusal; }
+    // Who has issued the certificate where only this machine's authorities vouch for it, as for a
+    // gateway that inspects TLS: " (issuer: O=Acme, CN=Inspection)". Else empty.
+    const std::string& issuer() const { return m_issuer; }
     // Whether a server that isn't verified would be on another date: all else is right. For as long
     // as the connection is open.
     bool isOnlyDateWrong() const;
@@ -84,7 +87,7 @@ private:
     host::openssl::Owned<SSL_CTX, SSL_CTX_free> m_context;
     host::openssl::Owned<SSL, SSL_free> m_connection;
     int m_verifyResult = -1;
-    std::string m_refusal;
+    std::string m_refusal, m_issuer;
 };
 
 // The agent's own connections. They trust the certificates in the site's setting "CACERT" as well.

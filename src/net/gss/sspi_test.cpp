@@ -130,9 +130,8 @@ TEST_F(SSPIContexts, refuseWhatNoPackageOffers) {
     }
 }
 
-// Packages that answer as a test wants.
 TEST(SSPIContext, hasWhatTheInitiatorLends) {
-    Functions functions;
+    Functions functions;  // packages that answer as the test wants
     functions.addOwnCredential = [](auto&&, auto&&, Use, std::unique_ptr<Credential>& credential) {
         credential = std::make_unique<Credential>();
         return SEC_E_OK;
