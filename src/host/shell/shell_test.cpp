@@ -31,18 +31,18 @@ protected:
 
     std::string path(const std::string& name) const { return m_machine.path() + name; }
     std::string read(const std::string& name) const { return host::contentOf(path(name)); }
-    // A program that writes its arguments to the file "told".
-    std::string tellingProgram(const std::string& name) const {
-        std::ofstream(path(name)) << "#!/bin/sh\nprintf '%s.' \"$@\" >" << path("new") << "\nmv "
-                                  << path("new") << " " << path("told") << "\n";
+    // A program that writes its arguments to a file.
+    std::string tellingProgram(const std::string& name, const std::string& file = "told") const {
+        std::ofstream(path(name)) << "#!/bin/sh\nprintf '%s.' \"$@\" >" << path("new$$") << "\nmv "
+                                  << path("new$$") << " " << path(file) << "\n";
         fs::permissions(path(name), fs::perms(0755));
         return path(name);
     }
-    std::string told() const {
-        for (int i = 0; i < 3000 && !fs::exists(path("told")); ++i)
+    std::string told(const std::string& file = "told") const {
+        for (int i = 0; i < 3000 && !fs::exists(path(file)); ++i)
             std::this_thread::sleep_for(10ms);
-        const std::string text = read("told");
-        fs::remove(path("told"));
+        const std::string text = read(file);
+        fs::remove(path(file));
         return text;
     }
 
@@ -51,11 +51,13 @@ protected:
 
 TEST_F(Shell, shortcutsCantSayMoreThanTheyShould) {
     const host::ShortcutPlace desktop{true, true, {}}, menu;
-    EXPECT_EQ(
-        host::createShortcut("Help\nExec=evil", "/a b.png", {"/a b", "50% \"x\" \\"}, desktop), 0u);
+    EXPECT_EQ(host::createShortcut("Help\nExec=evil", "/a b.png",
+                                   {"/a b", "50% \"x\" \\", "", "--c=/d_1:ü"}, desktop),
+              0u);
     EXPECT_EQ(read("desktop/harlen-Help\nExec=evil.desktop"),
               "[Desktop Entry]\nType=Application\nName=Help\\nExec=evil\nIcon=/a b.png\n"
-              "Exec=\"/a b\" \"50%% \\\\\"x\\\\\" \\\\\\\\\"\n" +
+              "Categories=Network;RemoteAccess;\n"
+              "Exec=\"/a b\" \"50%% \\\\\"x\\\\\" \\\\\\\\\" \"\" --c=/d_1:ü\n" +
                   mayCopyScreen);
     EXPECT_EQ(access(path("desktop/harlen-Help\nExec=evil.desktop").c_str(), X_OK), 0);
     EXPECT_EQ(host::removeShortcut("Help\nExec=evil", desktop), 0u);
@@ -104,12 +106,13 @@ TEST_F(Shell, whatIsOnTheDesktopOfAllUsersIsOnEachOnes) {
         const host::ActingAs lea(user);
         host::followSharedDesktop();
     };
-    tellingProgram("bin/gio");
+    tellingProgram("bin/gio", "$5");
     follow();
     EXPECT_EQ(read("home/Desktop/harlen-Help.desktop"), read("desktop/harlen-Help.desktop"));
-    EXPECT_THAT(told(), testing::MatchesRegex("set\\.-t\\.string\\." +
-                                              path("home/Desktop/harlen-Help\\.desktop\\.") +
-                                              "metadata::xfce-exe-checksum\\.[0-9a-f]{64}\\."));
+    const std::string mark = "set.-t.string." + path("home/Desktop/harlen-Help.desktop.");
+    EXPECT_EQ(told("metadata::trust"), mark + "metadata::trust.true.");
+    EXPECT_THAT(told("metadata::xfce-exe-checksum"),
+                testing::MatchesRegex(mark + "metadata::xfce-exe-checksum\\.[0-9a-f]{64}\\."));
     EXPECT_EQ(read("home/Desktop/harlen-Mine.desktop"), "mine");
 
     fs::remove_all(path("desktop"));
@@ -127,7 +130,7 @@ TEST_F(Shell, linksAreOpenedByWhoRegisteredTheirScheme) {
     const std::string file = "system/usr/share/applications/harlen-url-harlen-site.desktop";
     EXPECT_EQ(read(file),
               "[Desktop Entry]\nType=Application\nName=Remote Support\nNoDisplay=true\n"
-              "MimeType=x-scheme-handler/harlen-site;\nExec=\"/agent\" \"--launch-session\" %u\n" +
+              "MimeType=x-scheme-handler/harlen-site;\nExec=/agent --launch-session %u\n" +
                   mayCopyScreen);
     EXPECT_EQ(host::removeUrlScheme("harlen-site", true), 0u);
     EXPECT_FALSE(fs::exists(path(file)));
