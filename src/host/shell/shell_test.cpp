@@ -31,18 +31,18 @@ protected:
 
     std::string path(const std::string& name) const { return m_machine.path() + name; }
     std::string read(const std::string& name) const { return host::contentOf(path(name)); }
-    // A program that writes its arguments to a file.
-    std::string tellingProgram(const std::string& name, const std::string& file = "told") const {
-        std::ofstream(path(name)) << "#!/bin/sh\nprintf '%s.' \"$@\" >" << path("new$$") << "\nmv "
-                                  << path("new$$") << " " << path(file) << "\n";
+    // A program that writes its arguments to the file "told".
+    std::string tellingProgram(const std::string& name) const {
+        std::ofstream(path(name)) << "#!/bin/sh\nprintf '%s.' \"$@\" >" << path("new") << "\nmv "
+                                  << path("new") << " " << path("told") << "\n";
         fs::permissions(path(name), fs::perms(0755));
         return path(name);
     }
-    std::string told(const std::string& file = "told") const {
-        for (int i = 0; i < 3000 && !fs::exists(path(file)); ++i)
+    std::string told() const {
+        for (int i = 0; i < 3000 && !fs::exists(path("told")); ++i)
             std::this_thread::sleep_for(10ms);
-        const std::string text = read(file);
-        fs::remove(path(file));
+        const std::string text = read("told");
+        fs::remove(path("told"));
         return text;
     }
 
@@ -106,13 +106,17 @@ TEST_F(Shell, whatIsOnTheDesktopOfAllUsersIsOnEachOnes) {
         const host::ActingAs lea(user);
         host::followSharedDesktop();
     };
-    tellingProgram("bin/gio", "$5");
+    std::ofstream(path("bin/gio")) << "#!/bin/sh\necho $* >>" << path("marks") << "\n";
+    fs::permissions(path("bin/gio"), fs::perms(0755));
     follow();
     EXPECT_EQ(read("home/Desktop/harlen-Help.desktop"), read("desktop/harlen-Help.desktop"));
-    const std::string mark = "set.-t.string." + path("home/Desktop/harlen-Help.desktop.");
-    EXPECT_EQ(told("metadata::trust"), mark + "metadata::trust.true.");
-    EXPECT_THAT(told("metadata::xfce-exe-checksum"),
-                testing::MatchesRegex(mark + "metadata::xfce-exe-checksum\\.[0-9a-f]{64}\\."));
+    std::string marks;
+    for (const char* entry :
+         {"desktop/harlen-Help.desktop ", "home/Desktop/harlen-Help.desktop "}) {
+        const std::string mark = "set -t string " + path(entry) + "metadata::";
+        marks += mark + "xfce-exe-checksum [0-9a-f]{64}\n" + mark + "trust true\n";
+    }
+    EXPECT_THAT(read("marks"), testing::MatchesRegex(marks));
     EXPECT_EQ(read("home/Desktop/harlen-Mine.desktop"), "mine");
 
     fs::remove_all(path("desktop"));

@@ -95,12 +95,13 @@ Result<std::string> pathOf(std::string_view title, const ShortcutPlace& place) {
 void trust(const std::string& entry) {
     const auto mark = [&](const std::string& name, const std::string& value) {
         // Who keeps it runs for the user, and may not answer.
-        [[maybe_unused]] const auto done = run({"timeout", "-s", "KILL", "5", "gio", "set", "-t",
-                                                "string", entry, "metadata::" + name, value});
+        const auto done = run({"timeout", "-s", "KILL", "5", "gio", "set", "-t", "string", entry,
+                               "metadata::" + name, value});
+        return done && done->exitCode == 0;
     };
-    mark("trust", "true");
-    if (const auto sum = run({"sha256sum", "-z", entry}))
-        mark("xfce-exe-checksum", sum->text.substr(0, 64));
+    const auto sum = run({"sha256sum", "-z", entry});
+    if (!sum || !mark("xfce-exe-checksum", sum->text.substr(0, 64)) || !mark("trust", "true"))
+        return;
     // LXQt reads the mark only of what has changed since.
     utimensat(AT_FDCWD, entry.c_str(), nullptr, AT_SYMLINK_NOFOLLOW);
 }
@@ -122,8 +123,10 @@ void linkSharedDesktop() {
     for (const std::string& name : namesIn(sharedDesktop())) {
         const std::string entry = sharedDesktop() + name, link = desktop + name;
         fs::create_symlink(entry, link, ignored);
-        if (fs::read_symlink(link, ignored) == entry)
+        if (fs::read_symlink(link, ignored) == entry) {
+            trust(entry);  // Xfce's file manager asks about what the link leads to
             trust(link);
+        }
     }
 }
 
