@@ -18,7 +18,7 @@ TEST_F(Installation, letsLinksStartSessions) {
     const std::string handler = "applications/harlen-url-harlen-site-one.desktop";
     const std::string ofAll = "system/usr/share/" + handler, ofUser = "home/" + handler;
     const auto command =
-        HasSubstr("\nExec=\"" + path("agent/harlen-client") + "\" \"--launch-session\" %u\n");
+        HasSubstr("\nExec=" + path("agent/harlen-client") + " --launch-session %u\n");
 
     EXPECT_EQ(run({"--installer-user-setup"}).exitCode, 0);
     EXPECT_THAT(read(ofUser), command);
@@ -53,8 +53,7 @@ TEST_F(Installation, renewsTheCallbackButton) {
 
     EXPECT_EQ(run({"--installer-system-setup"}).exitCode, 0);
     EXPECT_THAT(read("desktop/harlen-Help.desktop"),
-                HasSubstr("\nExec=\"" + path("agent/harlen-client") +
-                          "\" \"--callback-button\" \"4711\"\n"));
+                HasSubstr("\nExec=" + path("agent/harlen-client") + " --callback-button 4711\n"));
     EXPECT_FALSE(fs::exists(path(menu))) << "somebody has deleted it";
 }
 

@@ -4,6 +4,7 @@
 #include <pcre2.h>
 
 #include <algorithm>
+#include <boost/algorithm/string/replace.hpp>
 #include <memory>
 #include <new>
 #include <stdexcept>
@@ -44,18 +45,39 @@ size_t endOfBrackets(std::string_view pattern) {
     return std::min(at + 1, pattern.size());
 }
 
-// In POSIX a backslash between brackets is a character like others, and there are no groups with
-// special powers, some of which can take very long.
+// Brackets, a quoted text, an escaped character or one that stands for itself.
+size_t sizeOfFirstPart(std::string_view pattern) {
+    if (pattern[0] == '[')
+        return endOfBrackets(pattern);
+    if (!pattern.starts_with(R"(\Q)"))
+        return pattern[0] == '\\' ? 2 : 1;
+    const size_t end = pattern.find(R"(\E)");
+    return end == pattern.npos ? end : end + 2;
+}
+
+// In POSIX a backslash between brackets is a character like others. The empty class before digits
+// lets a "-" there begin no range, as the named one does.
+std::string fromBrackets(std::string text) {
+    boost::replace_all(text, R"(\)", R"(\\)");
+    boost::replace_all(text, "[:digit:]", R"(\P{Any}0-9)");
+    boost::replace_all(text, "[:^digit:]", R"(\P{Any}\x{0}-/:-\x{10FFFF})");
+    boost::replace_all(text, "[:xdigit:]", R"(\P{Any}0-9A-Fa-f)");
+    return text;
+}
+
+// Letters are those of every language, but digits only 0 to 9. And there are no groups with special
+// powers, some of which can take very long.
 std::string fromPosix(std::string_view pattern) {
     std::string result;
     while (!pattern.empty()) {
         if (pattern.starts_with("(?") || pattern.starts_with("(*"))
             throw std::runtime_error("quantifier without anything to repeat");
-        const bool isBracket = pattern[0] == '[';
-        const size_t size = isBracket ? endOfBrackets(pattern) : pattern[0] == '\\' ? 2 : 1;
-        for (const char c : pattern.substr(0, size))
-            result.append(isBracket && c == '\\' ? 2 : 1, c);
-        pattern.remove_prefix(std::min(size, pattern.size()));
+        const std::string part(pattern.substr(0, sizeOfFirstPart(pattern)));
+        pattern.remove_prefix(part.size());
+        if (part[0] == '[')
+            result += '[' + fromBrackets(part.substr(1));
+        else
+            result += part == R"(\d)" ? "[0-9]" : part == R"(\D)" ? "[^0-9]" : part;
     }
     return result;
 }
@@ -66,9 +88,10 @@ bool fitsPattern(std::string_view text, std::string_view pattern) {
     const std::string translated = fromPosix(pattern);
     int error = 0;
     size_t errorAt = 0;
-    const Owned<pcre2_code, pcre2_code_free> code(pcre2_compile(
-        bytes(translated), translated.size(),
-        PCRE2_UTF | PCRE2_DOTALL | PCRE2_ANCHORED | PCRE2_ENDANCHORED, &error, &errorAt, nullptr));
+    const Owned<pcre2_code, pcre2_code_free> code(
+        pcre2_compile(bytes(translated), translated.size(),
+                      PCRE2_UTF | PCRE2_UCP | PCRE2_DOTALL | PCRE2_ANCHORED | PCRE2_ENDANCHORED,
+                      &error, &errorAt, nullptr));
     if (!code)
         throw failure(error);
 

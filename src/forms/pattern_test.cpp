@@ -25,6 +25,15 @@ TEST(Patterns, fitTheWholeText) {
         {R"([[:digit:]\]x)", R"(\x)", true},
         {"[]a]+", "a]", true},
         {R"(\[\\\])", R"([\])", true},
+        // Letters of every language, digits of one.
+        {R"([[:alpha:]]+ \w+\b)", "Jürgen Groß", true},
+        {"[^[:alpha:]]", "ü", false},
+        {R"(\d[[:digit:]][[:xdigit:]])", "12f", true},
+        {R"(\d|[[:digit:]])", "٣", false},
+        {R"(\D[^[:digit:]][[:^digit:]][[:alpha:][:^digit:]])", "٣٣٣٣", true},
+        {R"(\D|[^[:digit:]]|[[:^digit:]])", "3", false},
+        {R"([\d]+\\d\Q\d[(?\E)", R"(\d\d\d[(?)", true},
+        {"[-+[:digit:]]+", "+4-9", true},
     };
     for (const auto& [pattern, text, fits] : cases)
         EXPECT_EQ(fitsPattern(text, pattern), fits) << pattern << " " << text;
@@ -38,6 +47,8 @@ TEST(Patterns, fromOutsideEndInTimeAndMemory) {
                                     "(a",
                                     "[a",
                                     "[[:x",
+                                    "[:digit:]",
+                                    "[+-[:digit:]]",
                                     "a\\",
                                     "\xFF",
                                     "(((a*)*)*)*b",

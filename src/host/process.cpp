@@ -367,7 +367,12 @@ pid_t parentOf(pid_t process) {
 
 Result<pid_t> start(const std::vector<std::string>& arguments, const StartOptions& options) {
     auto prepared = prepare(arguments, options);
-    return prepared ? launch(*std::move(prepared)) : Failure{prepared.code()};
+    const auto child = prepared ? launch(*std::move(prepared)) : Failure{prepared.code()};
+    // Only now that it runs, as it would never do so in a session that is halted. And only a child:
+    // the number of any other process may be somebody else's by now.
+    if (child && options.session)
+        joinSession(*child, *options.session);
+    return child;
 }
 
 Result<pid_t> startDetached(const std::vector<std::string>& arguments,

@@ -23,7 +23,8 @@ struct Session;
 
 struct StartOptions {
     // Runs the program as the session's user, in its environment. NobodyLoggedOn: it has none;
-    // PrivilegeMissing: it is another's, and only root may start a program for him.
+    // PrivilegeMissing: it is another's, and only root may start a program for him. What start()
+    // starts so belongs to the session from then on: see joinSession().
     const Session* session = nullptr;
     // Our own variables, too, where the session doesn't set them.
     bool inheritEnvironment = true;

@@ -294,6 +294,24 @@ TEST_F(Process, sessionGivesUserAndEnvironment) {
     }
 }
 
+TEST_F(Process, joinsTheSessionThatItIsFor) {
+    if (geteuid() != 0)
+        GTEST_SKIP() << "only root starts programs for others";
+    const std::string members =
+        "/sys/fs/cgroup/user.slice/user-65534.slice/session-c2.scope/cgroup.procs";
+    const host::Session session{0x40000002, "", host::userOf(65534)};
+    m_machine.set({{"sessions", {{{"id", session.id}, {"user", "nobody"}}}}});
+    m_machine.system(members, "");
+    const auto joined = [&] { return host::contentOf(m_machine.path() + "system" + members); };
+
+    // A halted session would keep whoever waits for this.
+    EXPECT_TRUE(host::run({"true"}, {.session = &session}));
+    EXPECT_EQ(joined(), "");
+    const auto program = host::start({"true"}, {.session = &session});
+    ASSERT_TRUE(program);
+    EXPECT_EQ(joined(), std::to_string(*program));
+}
+
 TEST_F(Process, hasTheAccountOfItsUser) {
     const host::User user = host::processUser();
     for (const char* name : {"HOME", "SHELL"})

@@ -1,5 +1,6 @@
 #include "host/session.h"
 
+#include <fcntl.h>
 #include <systemd/sd-bus.h>
 #include <systemd/sd-login.h>
 #include <unistd.h>
@@ -17,6 +18,7 @@
 #include <type_traits>
 #include <utility>
 
+#include "host/descriptor.h"
 #include "host/process.h"
 #include "host/root.h"
 #include "host/x_display.h"
@@ -389,6 +391,15 @@ std::map<std::string, std::string> environmentOf(const Session& session) {
 
 std::map<std::string, std::string> desktopVariablesOf(pid_t program) {
     return variablesOf({program})[program];
+}
+
+void joinSession(pid_t program, const Session& session) {
+    // Named by the login manager, and no user can make or change one there.
+    const std::string group = "/sys/fs/cgroup/user.slice/user-" +
+                              std::to_string(session.user->uid) + ".slice/session-" +
+                              idToText(session.id) + ".scope/cgroup.procs";
+    if (const Descriptor file(open(systemPath(group).c_str(), O_WRONLY | O_CLOEXEC)); file)
+        writeAll(file.get(), std::to_string(program));
 }
 
 }  // namespace host

@@ -43,4 +43,9 @@ std::map<std::string, std::string> environmentOf(const Session& session);
 // What a program has of them.
 std::map<std::string, std::string> desktopVariablesOf(pid_t program);
 
+// Makes a program that root has started belong to the session, and no longer to our service: it may
+// end when the user logs off, and who looks for services to restart doesn't find ours for its sake.
+// Does nothing without systemd.
+void joinSession(pid_t program, const Session& session);
+
 }  // namespace host

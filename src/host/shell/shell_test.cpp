@@ -51,11 +51,13 @@ protected:
 
 TEST_F(Shell, shortcutsCantSayMoreThanTheyShould) {
     const host::ShortcutPlace desktop{true, true, {}}, menu;
-    EXPECT_EQ(
-        host::createShortcut("Help\nExec=evil", "/a b.png", {"/a b", "50% \"x\" \\"}, desktop), 0u);
+    EXPECT_EQ(host::createShortcut("Help\nExec=evil", "/a b.png",
+                                   {"/a b", "50% \"x\" \\", "", "--c=/d_1:ü"}, desktop),
+              0u);
     EXPECT_EQ(read("desktop/harlen-Help\nExec=evil.desktop"),
               "[Desktop Entry]\nType=Application\nName=Help\\nExec=evil\nIcon=/a b.png\n"
-              "Exec=\"/a b\" \"50%% \\\\\"x\\\\\" \\\\\\\\\"\n" +
+              "Categories=Network;RemoteAccess;\n"
+              "Exec=\"/a b\" \"50%% \\\\\"x\\\\\" \\\\\\\\\" \"\" --c=/d_1:ü\n" +
                   mayCopyScreen);
     EXPECT_EQ(access(path("desktop/harlen-Help\nExec=evil.desktop").c_str(), X_OK), 0);
     EXPECT_EQ(host::removeShortcut("Help\nExec=evil", desktop), 0u);
@@ -104,12 +106,17 @@ TEST_F(Shell, whatIsOnTheDesktopOfAllUsersIsOnEachOnes) {
         const host::ActingAs lea(user);
         host::followSharedDesktop();
     };
-    tellingProgram("bin/gio");
+    std::ofstream(path("bin/gio")) << "#!/bin/sh\necho $* >>" << path("marks") << "\n";
+    fs::permissions(path("bin/gio"), fs::perms(0755));
     follow();
     EXPECT_EQ(read("home/Desktop/harlen-Help.desktop"), read("desktop/harlen-Help.desktop"));
-    EXPECT_THAT(told(), testing::MatchesRegex("set\\.-t\\.string\\." +
-                                              path("home/Desktop/harlen-Help\\.desktop\\.") +
-                                              "metadata::xfce-exe-checksum\\.[0-9a-f]{64}\\."));
+    std::string marks;
+    for (const char* entry :
+         {"desktop/harlen-Help.desktop ", "home/Desktop/harlen-Help.desktop "}) {
+        const std::string mark = "set -t string " + path(entry) + "metadata::";
+        marks += mark + "xfce-exe-checksum [0-9a-f]{64}\n" + mark + "trust true\n";
+    }
+    EXPECT_THAT(read("marks"), testing::MatchesRegex(marks));
     EXPECT_EQ(read("home/Desktop/harlen-Mine.desktop"), "mine");
 
     fs::remove_all(path("desktop"));
@@ -127,7 +134,7 @@ TEST_F(Shell, linksAreOpenedByWhoRegisteredTheirScheme) {
     const std::string file = "system/usr/share/applications/harlen-url-harlen-site.desktop";
     EXPECT_EQ(read(file),
               "[Desktop Entry]\nType=Application\nName=Remote Support\nNoDisplay=true\n"
-              "MimeType=x-scheme-handler/harlen-site;\nExec=\"/agent\" \"--launch-session\" %u\n" +
+              "MimeType=x-scheme-handler/harlen-site;\nExec=/agent --launch-session %u\n" +
                   mayCopyScreen);
     EXPECT_EQ(host::removeUrlScheme("harlen-site", true), 0u);
     EXPECT_FALSE(fs::exists(path(file)));

@@ -1,5 +1,6 @@
 #include "host/shell/shortcuts.h"
 
+#include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -33,19 +34,27 @@ std::string escaped(std::string_view text) {
     return value;
 }
 
-// Quoted by the rules for Exec, where "%" begins a place-holder.
+// By the rules for Exec, where "%" begins a place-holder.
+std::string inQuotes(std::string_view argument) {
+    std::string text = "\"";
+    for (const char c : argument) {
+        if (c == '%')
+            text += '%';
+        else if (std::string_view("\"`$\\").find(c) != std::string_view::npos)
+            text += '\\';
+        text += c;
+    }
+    return text + '"';
+}
+
+// Quotes only what needs it: on small desktops links are opened by xdg-open itself, and that finds
+// no program in quotes.
 std::string commandLine(const Arguments& arguments) {
+    constexpr std::string_view reserved = " \t\n\"'\\><~|&;$*?#()`%";
     std::string line;
     for (const std::string& argument : arguments) {
-        line += line.empty() ? "\"" : " \"";
-        for (const char c : argument) {
-            if (c == '%')
-                line += '%';
-            else if (std::string_view("\"`$\\").find(c) != std::string_view::npos)
-                line += '\\';
-            line += c;
-        }
-        line += '"';
+        const bool isPlain = !argument.empty() && argument.find_first_of(reserved) == argument.npos;
+        line += (line.empty() ? "" : " ") + (isPlain ? argument : inQuotes(argument));
     }
     return line;
 }
@@ -81,15 +90,20 @@ Result<std::string> pathOf(std::string_view title, const ShortcutPlace& place) {
     return folderOf(place).append("harlen-").append(title).append(".desktop");
 }
 
-// Xfce asks whether to start what is on the desktop, until the user has it written down that he
-// trusts this very content.
+// Xfce and LXQt ask whether to start what is on the desktop, until the user has it written down
+// that he trusts it, for Xfce this very content.
 void trust(const std::string& entry) {
+    const auto mark = [&](const std::string& name, const std::string& value) {
+        // Who keeps it runs for the user, and may not answer.
+        const auto done = run({"timeout", "-s", "KILL", "5", "gio", "set", "-t", "string", entry,
+                               "metadata::" + name, value});
+        return done && done->exitCode == 0;
+    };
     const auto sum = run({"sha256sum", "-z", entry});
-    if (!sum)
+    if (!sum || !mark("xfce-exe-checksum", sum->text.substr(0, 64)) || !mark("trust", "true"))
         return;
-    [[maybe_unused]] const auto started =
-        startDetached({"gio", "set", "-t", "string", entry, "metadata::xfce-exe-checksum",
-                       sum->text.substr(0, 64)});
+    // LXQt reads the mark only of what has changed since.
+    utimensat(AT_FDCWD, entry.c_str(), nullptr, AT_SYMLINK_NOFOLLOW);
 }
 
 void removeDeadLinks() {
@@ -109,8 +123,10 @@ void linkSharedDesktop() {
     for (const std::string& name : namesIn(sharedDesktop())) {
         const std::string entry = sharedDesktop() + name, link = desktop + name;
         fs::create_symlink(entry, link, ignored);
-        if (fs::read_symlink(link, ignored) == entry)
+        if (fs::read_symlink(link, ignored) == entry) {
+            trust(entry);  // Xfce's file manager asks about what the link leads to
             trust(link);
+        }
     }
 }
 
@@ -152,7 +168,8 @@ ErrorCode createShortcut(std::string_view title, std::string_view icon, const Ar
     if (!path)
         return path.code();
     const ErrorCode error = write(*path, "Name=" + escaped(title) + "\nIcon=" + escaped(icon) +
-                                             "\nExec=" + escaped(commandLine(arguments)) + "\n");
+                                             "\nCategories=Network;RemoteAccess;\nExec=" +
+                                             escaped(commandLine(arguments)) + "\n");
     if (error || !place.isDesktop)
         return error;
     // Desktops start only what is executable.
@@ -170,12 +187,12 @@ ErrorCode removeShortcut(std::string_view title, const ShortcutPlace& place) {
     const ErrorCode error = remove(*path);
     if (error != Error::NotFound)
         return error;
-    // Earlier versions named the file by the title alone.
+    // Earlier versions named the file by the title alone, and quoted every argument.
     const std::string earlier = folderOf(place).append(title).append(".desktop");
     const auto entry = readFile(earlier, 0, 1 << 20);
     const auto program = programOf(getpid());
-    const bool isOurs = entry && program &&
-                        entry->find("\nExec=" + escaped(commandLine({*program}))) != entry->npos;
+    const bool isOurs =
+        entry && program && entry->find("\nExec=" + escaped(inQuotes(*program))) != entry->npos;
     return isOurs ? remove(earlier) : error;
 }
 
