@@ -14,6 +14,10 @@
 # doesn't get that, as from the exchange on it has to go on whatever fails.
 set +e -u
 umask 022
+case :$PATH: in
+    *:/usr/bin:*) ;;
+    *) PATH=/usr/sbin:/usr/bin:/sbin:/bin:$PATH ;;  # /etc/environment can have spoilt it
+esac
 archive_line=@archive_line@
 archive_size=@archive_size@  # a signature may follow. The copy has no archive, and 0 here
 

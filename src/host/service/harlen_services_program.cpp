@@ -7,9 +7,11 @@
 #include <unistd.h>
 
 #include <csignal>
+#include <cstdlib>
 #include <filesystem>
 #include <iostream>
 #include <map>
+#include <regex>
 #include <system_error>
 #include <thread>
 
@@ -60,7 +62,19 @@ void answerAll(Supervisor& supervisor, PipeListener& listener) {
     }
 }
 
+// The machine's variables may say PATH=$PATH:/opt/tools/bin, which nobody fills in. What services
+// run, upgrades above all, would find no program then, or one in a folder that is named "$PATH".
+void completePath() {
+    const std::string usual = "/usr/local/sbin:/usr/local/bin:/usr/sbin:/usr/bin:/sbin:/bin";
+    const std::regex unfilled(R"(\$(PATH\b|\{PATH\}))");
+    std::string path = std::regex_replace(fromEnvironment("PATH"), unfilled, usual);
+    if ((":" + path + ":").find(":/usr/bin:") == path.npos)
+        path += (path.empty() ? "" : ":") + usual;
+    setenv("PATH", path.c_str(), 1);
+}
+
 int supervise() {
+    completePath();
     mallopt(M_ARENA_MAX, 1);  // many threads that hardly allocate
     sigset_t ends;
     sigemptyset(&ends);
