@@ -381,7 +381,8 @@ take_over_site() {
     for name in $kept; do
         [ ! -s "$programs/$name" ] || put "$other/$name" cat "$programs/$name"
     done
-    put "$other/settings.ini" sed -e '/^build_/d' -e "/\[General\]/r $other/build" \
+    # The file begins with a mark whose last byte and the "[" are one character in Chinese GBK.
+    put "$other/settings.ini" env LC_ALL=C sed -e '/^build_/d' -e "/\[General\]/r $other/build" \
         "$other/settings.ini"
     [ -z "$unwritten" ] || fail "Nothing has changed, as these can't be written:$unwritten"
     reason=$("$other/harlen-client" --reencode-ini 2>&1) ||

@@ -242,6 +242,13 @@ class Installer(unittest.TestCase):
         self.machine.install(upgrade)
         self.await_login(NEW)
 
+    def test_upgrades_whatever_the_machines_variables_say(self):
+        run("localedef", "-i", "zh_CN", "-f", "GBK", self.machine.folder / "zh_CN.GBK")
+        self.machine.install("env", f"LOCPATH={self.machine.folder}", "LC_ALL=zh_CN.GBK",
+                             "PATH=$PATH:/opt/tools/bin",
+                             self.machine.make_installer("upgrade.run", NEW))
+        self.await_login(NEW)
+
     def test_one_that_is_mistaken_changes_nothing(self):
         run(SOURCE / "tools/vorla-sign", "keys", self.machine.folder / "foreign")
         own, other = (b"".join((keys / "site.pem").read_bytes().splitlines()[1:-1])
