@@ -10,8 +10,8 @@
 #     sudo /opt/harlen/agent/setup --remove       SEND_FAREWELL="" keeps it from the appliance
 #
 # Whatever ends the installation or the machine, a complete agent is there and starts: the programs'
-# folder is only ever exchanged as a whole. Only `fail` ends this script. Whoever starts it with -e
-# doesn't get that, as from the exchange on it has to go on whatever fails.
+# folder is only ever exchanged as a whole. Whoever starts this script with -e doesn't get that, as
+# from the exchange on it has to go on whatever fails.
 set +e -u
 umask 022
 case :$PATH: in
@@ -26,7 +26,7 @@ unwritten=''
 
 say() {
     echo "$*" >&3  # who has started this may be gone, and the disk with the log be full
-    echo "$(date '+%F %T') $*"
+    echo "$(date '+%F %T') $*" || :
 }
 
 fail() {
@@ -341,7 +341,7 @@ check_packages() {
     missing=$(packages_missing_for harlen-pac)
     [ -z "$missing" ] || say "The agent can't run proxies' scripts without the package" $missing
     [ ! -e /etc/krb5.keytab ] ||
-        { ls /usr/lib/*/libldap*.so.? && ls /usr/lib/*/sasl2/libgssapiv2.so; } ||
+        ls /usr/lib/*/libldap*.so.? /usr/lib/*/sasl2/libgssapiv2.so >/dev/null ||
         say "The agent can't ask this machine's domain without the packages ldap-utils" \
             "libsasl2-modules-gssapi-mit"
     [ -e /etc/gss/mech.d/mech.ntlmssp.conf ] ||
@@ -351,8 +351,8 @@ check_packages() {
     windows_lack=$(packages_missing_for harlen-ui.so)
     missing=$windows_lack
     plugins=/usr/lib/*/qt5/plugins/imageformats
-    ls $plugins/libqsvg.so || missing="$missing libqt5svg5"
-    ls $plugins/libqicns.so || missing="$missing qt5-image-formats-plugins"
+    ls $plugins/libqsvg.so >/dev/null || missing="$missing libqt5svg5"
+    ls $plugins/libqicns.so >/dev/null || missing="$missing qt5-image-formats-plugins"
     [ -z "$missing" ] || say "Users don't see all of the agent without the packages" $missing
 }
 
@@ -554,7 +554,7 @@ install_agent() {
     take_place
     register
     [ -z "$was_online" ] ||
-        say "Waiting for the new version to connect, which takes up to a minute."
+        say "Waiting for the new version to connect, which takes up to two minutes."
     if restart "$programs" && works; then
         # What has been reported is there after a power failure, too.
         sync -f "$base" "$state" "$autostart" "$units"

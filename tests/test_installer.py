@@ -88,6 +88,10 @@ class Installer(unittest.TestCase):
         self.machine.install("env", f"PATH={program.parent}:{os.environ['PATH']}", self.setup,
                              *arguments)
 
+    def fill_logs(self):
+        mount(self, "-t", "tmpfs", "-o", "size=4k", "harlen", self.machine.log.parent)
+        self.machine.log.write_bytes(bytes(4096))
+
     def files(self):
         return {path: path.read_bytes() for path in self.machine.agent.rglob("*")
                 if path.is_file()}
@@ -97,8 +101,7 @@ class Installer(unittest.TestCase):
         upgrade = self.machine.make_installer("upgrade.run", NEW, with_client(
             'if [ "$1" = --verify-online ]; then sleep 2; exit 13; fi'))
         before = self.files()
-        mount(self, "-t", "tmpfs", "-o", "size=4k", "harlen", self.machine.log.parent)
-        self.machine.log.write_bytes(bytes(4096))
+        self.fill_logs()
         installer = self.machine.start(upgrade)
         wait_for("the new version", lambda: self.machine.last_version.exists()
                  and b"=next\n" in (self.machine.agent / "build").read_bytes())
@@ -241,6 +244,13 @@ class Installer(unittest.TestCase):
             esac'''))
         self.machine.install(upgrade)
         self.await_login(NEW)
+
+    def test_needs_no_room_for_its_log(self):
+        self.fill_logs()
+        said = self.machine.install(self.machine.make_installer("upgrade.run", NEW))
+        self.assertNotIn("qt5", said)
+        self.await_login(NEW)
+        self.machine.run("setup", "--remove")
 
     def test_upgrades_whatever_the_machines_variables_say(self):
         run("localedef", "-i", "zh_CN", "-f", "GBK", self.machine.folder / "zh_CN.GBK")
