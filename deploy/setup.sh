@@ -126,7 +126,8 @@ find_places() {
         sed -n 's/^appdata=//p' "$programs/settings.ini" 2>/dev/null)
     data=${data:-$base/data}
     settings=$data/secure/settings.ini
-    own=$(echo "$base" | grep '/.*/')  # one directly below "/", such as /srv, is the machine's
+    # One directly below "/", such as /srv, is the machine's, and a link is its administrator's.
+    own=$([ -L "$base" ] || echo "$base" | grep '/.*/')
     logs=${logs:-$base}
 }
 
@@ -291,25 +292,35 @@ check_folder() {
     [ -z "$(ls -A "$programs" 2>/dev/null)" ] ||
         fail "$programs is there, but is no agent that only you can change."
     # A removal takes it along, and what stands in there is believed.
-    ! is_open "$data" && ! is_open "$data/secure" ||
+    check_way "$data"
+    [ ! -k "$base" ] && [ ! -k "$data" ] && ! is_open "$data/secure" ||
         fail "Others can change $data. Choose another folder."
     content=$(find -H "$data" -maxdepth 2 \( ! -type d -o ! -name data ! -name secure \) 2>/dev/null)
     case $content in
         '' | *"$data/secure/settings.ini"* | *"$data/secure/agent.lock"*) ;;
         *) fail "$data isn't the agent's. Choose another folder." ;;
     esac
-    check_way
     blocked=$(read_only "$base" "$state" "$autostart" "$units")
     [ -z "$blocked" ] || fail "Nothing is installed, as $blocked can't be written."
 }
 
-# Whoever can rename a folder can put one of his own in its place.
+# Whoever can change the way to a folder, which may lead over links, can put his own in its place.
 check_way() {
-    place=$(readlink -m "$base")
-    [ -k "$place" ] || while [ -n "$place" ] && ! is_open "$place"; do
-        place=${place%/*}
-    done
-    [ -z "$place" ] || fail "Others can change $place. Choose another folder."
+    [ -n "$1" ] || return 0
+    check_way "${1%/*}"
+    if [ ! -L "$1" ]; then
+        ! is_open "$1" || fail "Others can change $1. Choose another folder."
+    elif [ ! -e "$1" ]; then
+        fail "$1 leads nowhere."
+    elif [ -k "${1%/*}/" ]; then  # where links may be anybody's
+        fail "Others can change ${1%/*}. Choose another folder."
+    else
+        target=$(readlink "$1")
+        case $target in
+            [!/]*) target=${1%/*}/$target ;;
+        esac
+        check_way "$target"
+    fi
 }
 
 # Until deploy.ini is gone, which may hold a key, nobody else enters the folder. The reserve is for
@@ -393,7 +404,7 @@ prepare() {
     rm -rf "$other" "$spare"
     mkdir -p -m 755 "$base"
     # Where everybody can make folders, another may have been quicker.
-    [ "$programs" = "$registered" ] || check_way
+    [ "$programs" = "$registered" ] || check_way "$base"
     reason=$(unpack 2>&1) ||
         fail "Nothing has changed: the disk is full, or this file damaged." \
             "$(echo "$reason" | head -n 1)"
@@ -594,11 +605,15 @@ remove_agent() {
     timeout -s KILL 60 "$programs/harlen-client" "--installer-$scope-cleanup"
     [ -n "$machine" ] || unit disable
 
+    # Where the data folder is a link, the one that it leads to stays, but empty.
+    rmdir "$data/.cache" "$data/tmp"
+
     # This file goes last: until then it can be run again, whatever has ended it. Then the marker,
     # without which the folder would be in the way of the next installation.
-    set -- "$data/secure" "$base/data" "$base/tavlo.ini" "$autostart/harlen-ui.desktop" \
-        "$applications/harlen-screen.desktop" "$units/harlen-services.service" \
-        "$logs"/harlen.log* "$logs"/harlen-*.log "$products" "$state/services" "$state/trust"
+    set -- "$data/secure" "$data"/*.rdf "$base/data" "$base/tavlo.ini" \
+        "$autostart/harlen-ui.desktop" "$applications/harlen-screen.desktop" \
+        "$units/harlen-services.service" "$logs"/harlen.log* "$logs"/harlen-*.log \
+        "$products" "$state/services" "$state/trust"
     [ -n "$machine" ] || set -- "$@" "$state"
     rm -rf "$@"
     ! has_systemd  # it has forgotten the unit now

@@ -360,6 +360,21 @@ class Installer(unittest.TestCase):
         os.chown(data, 1000, 0)
         with self.assertRaisesRegex(Failure, f"Others can change {data}"):
             self.machine.install(setup, f"INSTALLDIR={data.parent}")
+
+        # What counts is where a link leads, and the way there.
+        data.rmdir()
+        (self.machine.folder / "disk").mkdir()
+        (share / "link").symlink_to("../disk")
+        data.symlink_to("../share/link")
+        with self.assertRaisesRegex(Failure, "Others can change .*share"):
+            self.machine.install(setup, f"INSTALLDIR={data.parent}")
+        data.unlink()
+        data.symlink_to("../disk")
+        self.machine.install(setup, f"INSTALLDIR={data.parent}")
+        self.await_login(OLD)
+        self.machine.install(data.parent / "agent/setup", "--remove")
+        self.assertEqual([*(self.machine.folder / "disk").iterdir()], [])
+
         late = self.machine.folder / "late"
         with self.assertRaisesRegex(Failure, f"Others can change {late}"):
             self.install_while("flock", f"mkdir {late} && chown 1000 {late}", f"INSTALLDIR={late}")
