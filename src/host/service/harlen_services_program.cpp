@@ -6,12 +6,12 @@
 #include <malloc.h>
 #include <unistd.h>
 
+#include <boost/algorithm/string/replace.hpp>
 #include <csignal>
 #include <cstdlib>
 #include <filesystem>
 #include <iostream>
 #include <map>
-#include <regex>
 #include <system_error>
 #include <thread>
 
@@ -66,8 +66,9 @@ void answerAll(Supervisor& supervisor, PipeListener& listener) {
 // run, upgrades above all, would find no program then, or one in a folder that is named "$PATH".
 void completePath() {
     const std::string usual = "/usr/local/sbin:/usr/local/bin:/usr/sbin:/usr/bin:/sbin:/bin";
-    const std::regex unfilled(R"(\$(PATH\b|\{PATH\}))");
-    std::string path = std::regex_replace(fromEnvironment("PATH"), unfilled, usual);
+    std::string path = fromEnvironment("PATH");
+    for (const char* const unfilled : {"${PATH}", "$PATH"})
+        boost::replace_all(path, unfilled, usual);
     if ((":" + path + ":").find(":/usr/bin:") == path.npos)
         path += (path.empty() ? "" : ":") + usual;
     setenv("PATH", path.c_str(), 1);
