@@ -10,10 +10,14 @@
 #     sudo /opt/harlen/agent/setup --remove       SEND_FAREWELL="" keeps it from the appliance
 #
 # Whatever ends the installation or the machine, a complete agent is there and starts: the programs'
-# folder is only ever exchanged as a whole. Only `fail` ends this script. Whoever starts it with -e
-# doesn't get that, as from the exchange on it has to go on whatever fails.
+# folder is only ever exchanged as a whole. Whoever starts this script with -e doesn't get that, as
+# from the exchange on it has to go on whatever fails.
 set +e -u
 umask 022
+case :$PATH: in
+    *:/usr/bin:*) ;;
+    *) PATH=/usr/sbin:/usr/bin:/sbin:/bin:$PATH ;;  # /etc/environment can have spoilt it
+esac
 archive_line=@archive_line@
 archive_size=@archive_size@  # a signature may follow. The copy has no archive, and 0 here
 
@@ -22,7 +26,7 @@ unwritten=''
 
 say() {
     echo "$*" >&3  # who has started this may be gone, and the disk with the log be full
-    echo "$(date '+%F %T') $*"
+    echo "$(date '+%F %T') $*" || :
 }
 
 fail() {
@@ -122,7 +126,8 @@ find_places() {
         sed -n 's/^appdata=//p' "$programs/settings.ini" 2>/dev/null)
     data=${data:-$base/data}
     settings=$data/secure/settings.ini
-    own=$(echo "$base" | grep '/.*/')  # one directly below "/", such as /srv, is the machine's
+    # One directly below "/", such as /srv, is the machine's, and a link is its administrator's.
+    own=$([ -L "$base" ] || echo "$base" | grep '/.*/')
     logs=${logs:-$base}
 }
 
@@ -287,25 +292,35 @@ check_folder() {
     [ -z "$(ls -A "$programs" 2>/dev/null)" ] ||
         fail "$programs is there, but is no agent that only you can change."
     # A removal takes it along, and what stands in there is believed.
-    ! is_open "$data" && ! is_open "$data/secure" ||
+    check_way "$data"
+    [ ! -k "$base" ] && [ ! -k "$data" ] && ! is_open "$data/secure" ||
         fail "Others can change $data. Choose another folder."
     content=$(find -H "$data" -maxdepth 2 \( ! -type d -o ! -name data ! -name secure \) 2>/dev/null)
     case $content in
         '' | *"$data/secure/settings.ini"* | *"$data/secure/agent.lock"*) ;;
         *) fail "$data isn't the agent's. Choose another folder." ;;
     esac
-    check_way
     blocked=$(read_only "$base" "$state" "$autostart" "$units")
     [ -z "$blocked" ] || fail "Nothing is installed, as $blocked can't be written."
 }
 
-# Whoever can rename a folder can put one of his own in its place.
+# Whoever can change the way to a folder, which may lead over links, can put his own in its place.
 check_way() {
-    place=$(readlink -m "$base")
-    [ -k "$place" ] || while [ -n "$place" ] && ! is_open "$place"; do
-        place=${place%/*}
-    done
-    [ -z "$place" ] || fail "Others can change $place. Choose another folder."
+    [ -n "$1" ] || return 0
+    check_way "${1%/*}"
+    if [ ! -L "$1" ]; then
+        ! is_open "$1" || fail "Others can change $1. Choose another folder."
+    elif [ ! -e "$1" ]; then
+        fail "$1 leads nowhere."
+    elif [ -k "${1%/*}/" ]; then  # where links may be anybody's
+        fail "Others can change ${1%/*}. Choose another folder."
+    else
+        target=$(readlink "$1")
+        case $target in
+            [!/]*) target=${1%/*}/$target ;;
+        esac
+        check_way "$target"
+    fi
 }
 
 # Until deploy.ini is gone, which may hold a key, nobody else enters the folder. The reserve is for
@@ -337,7 +352,7 @@ check_packages() {
     missing=$(packages_missing_for harlen-pac)
     [ -z "$missing" ] || say "The agent can't run proxies' scripts without the package" $missing
     [ ! -e /etc/krb5.keytab ] ||
-        { ls /usr/lib/*/libldap*.so.? && ls /usr/lib/*/sasl2/libgssapiv2.so; } ||
+        ls /usr/lib/*/libldap*.so.? /usr/lib/*/sasl2/libgssapiv2.so >/dev/null ||
         say "The agent can't ask this machine's domain without the packages ldap-utils" \
             "libsasl2-modules-gssapi-mit"
     [ -e /etc/gss/mech.d/mech.ntlmssp.conf ] ||
@@ -347,8 +362,8 @@ check_packages() {
     windows_lack=$(packages_missing_for harlen-ui.so)
     missing=$windows_lack
     plugins=/usr/lib/*/qt5/plugins/imageformats
-    ls $plugins/libqsvg.so || missing="$missing libqt5svg5"
-    ls $plugins/libqicns.so || missing="$missing qt5-image-formats-plugins"
+    ls $plugins/libqsvg.so >/dev/null || missing="$missing libqt5svg5"
+    ls $plugins/libqicns.so >/dev/null || missing="$missing qt5-image-formats-plugins"
     [ -z "$missing" ] || say "Users don't see all of the agent without the packages" $missing
 }
 
@@ -377,7 +392,8 @@ take_over_site() {
     for name in $kept; do
         [ ! -s "$programs/$name" ] || put "$other/$name" cat "$programs/$name"
     done
-    put "$other/settings.ini" sed -e '/^build_/d' -e "/\[General\]/r $other/build" \
+    # The file begins with a mark whose last byte and the "[" are one character in Chinese GBK.
+    put "$other/settings.ini" env LC_ALL=C sed -e '/^build_/d' -e "/\[General\]/r $other/build" \
         "$other/settings.ini"
     [ -z "$unwritten" ] || fail "Nothing has changed, as these can't be written:$unwritten"
     reason=$("$other/harlen-client" --reencode-ini 2>&1) ||
@@ -388,7 +404,7 @@ prepare() {
     rm -rf "$other" "$spare"
     mkdir -p -m 755 "$base"
     # Where everybody can make folders, another may have been quicker.
-    [ "$programs" = "$registered" ] || check_way
+    [ "$programs" = "$registered" ] || check_way "$base"
     reason=$(unpack 2>&1) ||
         fail "Nothing has changed: the disk is full, or this file damaged." \
             "$(echo "$reason" | head -n 1)"
@@ -549,7 +565,7 @@ install_agent() {
     take_place
     register
     [ -z "$was_online" ] ||
-        say "Waiting for the new version to connect, which takes up to a minute."
+        say "Waiting for the new version to connect, which takes up to two minutes."
     if restart "$programs" && works; then
         # What has been reported is there after a power failure, too.
         sync -f "$base" "$state" "$autostart" "$units"
@@ -589,11 +605,15 @@ remove_agent() {
     timeout -s KILL 60 "$programs/harlen-client" "--installer-$scope-cleanup"
     [ -n "$machine" ] || unit disable
 
+    # Where the data folder is a link, the one that it leads to stays, but empty.
+    rmdir "$data/.cache" "$data/tmp"
+
     # This file goes last: until then it can be run again, whatever has ended it. Then the marker,
     # without which the folder would be in the way of the next installation.
-    set -- "$data/secure" "$base/data" "$base/tavlo.ini" "$autostart/harlen-ui.desktop" \
-        "$applications/harlen-screen.desktop" "$units/harlen-services.service" \
-        "$logs"/harlen.log* "$logs"/harlen-*.log "$products" "$state/services" "$state/trust"
+    set -- "$data/secure" "$data"/*.rdf "$base/data" "$base/tavlo.ini" \
+        "$autostart/harlen-ui.desktop" "$applications/harlen-screen.desktop" \
+        "$units/harlen-services.service" "$logs"/harlen.log* "$logs"/harlen-*.log \
+        "$products" "$state/services" "$state/trust"
     [ -n "$machine" ] || set -- "$@" "$state"
     rm -rf "$@"
     ! has_systemd  # it has forgotten the unit now

@@ -25,7 +25,6 @@ from installed import (PROMPT, SOURCE, Appliance, Failure, Machine, desktop, run
 
 RELEASES = ["bookworm", "trixie"]
 PACKAGES = ["systemd", "systemd-sysv", "dbus", "sudo"]  # for the machine itself
-# What changes without the agent, too.
 # An agent that is installed so early can't start before its installer has ended.
 EARLY = """[Unit]
 DefaultDependencies=no
@@ -36,6 +35,7 @@ ConditionPathExists=!/opt/harlen
 Type=oneshot
 ExecStart=/root/setup.run
 """
+# What changes without the agent, too.
 RESTLESS = re.compile(r"(proc|sys|dev|run|tmp|var/log/journal|var/lib/systemd|var/cache)/|"
                       r"etc/machine-id|(etc|var)/\.updated")
 
@@ -158,16 +158,22 @@ def make_image(container, image):
         raise Failure("the installation in an image has touched the agent of this machine")
 
 
+def identify(appliance):
+    """By what its appliance knows the machine that logs in."""
+    system = appliance.wait("thinHarlenAuthenticate")["systemId"]
+    return system["soft"], appliance.wait("thinHarlenStatsUpdate")["statistics"]["uniqueId"]
+
+
 def boot_image(image, prepare, appliance):
-    """Returns the logins of the machines that are made from it. The second is a copy of the first,
+    """Returns the ids of the machines that are made from it. The second is a copy of the first,
     after the lines that prepare for that; the third installs the agent while it starts."""
     machine = Container(image)
     with machine.booted():
-        yield appliance.wait("thinHarlenAuthenticate")
+        yield identify(appliance)
         for line in prepare:
             machine.run(line)
     with machine.booted():
-        yield appliance.wait("thinHarlenAuthenticate")
+        yield identify(appliance)
         machine.run("/opt/harlen/agent/setup --remove")
         appliance.wait("thinHarlenUnharl")
     (image / "etc/systemd/system/early.service").write_text(EARLY)
@@ -175,7 +181,7 @@ def boot_image(image, prepare, appliance):
     wants.mkdir(exist_ok=True)
     (wants / "early.service").symlink_to("../early.service")
     with machine.booted():
-        yield appliance.wait("thinHarlenAuthenticate")
+        yield identify(appliance)
 
 
 def install_for_user(container):
@@ -215,7 +221,8 @@ def main(debian=None):
             "--certificates", SOURCE / "build/appliance",
             stdin=subprocess.PIPE, stdout=subprocess.PIPE))
         appliance = Appliance(process, lambda text: None)
-        appliance.welcome("key", PROMPT | {"isAdHocSpawningEnabled": 1})
+        appliance.welcome("key", PROMPT | {"isAdHocSpawningEnabled": 1,
+                                            "statsUpdateAttributes": ["uniqueId"]})
         machine = Machine(Path(stack.enter_context(tempfile.TemporaryDirectory())),
                           SOURCE / "build/release")
 
@@ -229,7 +236,7 @@ def main(debian=None):
             appliance.wait("thinHarlenAuthenticate")
         with container.booted(f"--bind={image}:/mnt"):
             say(f"after a restart: {verify}")
-            logins = [appliance.wait("thinHarlenAuthenticate")]
+            machines = [identify(appliance)]
             if container.run(verify) != "0\n":
                 raise Failure("the agent isn't online")
             for line in verify, remove:
@@ -246,8 +253,8 @@ def main(debian=None):
                 raise Failure(f"{processes} still run")
         if left := container.files() ^ before:
             raise Failure(f"these files are left or missing: {left}")
-        logins += boot_image(image, prepare, appliance)
-        if len({login["systemId"]["soft"] for login in logins}) != len(logins):
+        machines += boot_image(image, prepare, appliance)
+        if any(len({*ids}) != len(machines) for ids in zip(*machines)):
             raise Failure("machines take each other's place at the appliance")
         for debian in later:
             say(f"{install}    # in {debian.name}")

@@ -88,6 +88,10 @@ class Installer(unittest.TestCase):
         self.machine.install("env", f"PATH={program.parent}:{os.environ['PATH']}", self.setup,
                              *arguments)
 
+    def fill_logs(self):
+        mount(self, "-t", "tmpfs", "-o", "size=4k", "harlen", self.machine.log.parent)
+        self.machine.log.write_bytes(bytes(4096))
+
     def files(self):
         return {path: path.read_bytes() for path in self.machine.agent.rglob("*")
                 if path.is_file()}
@@ -97,8 +101,7 @@ class Installer(unittest.TestCase):
         upgrade = self.machine.make_installer("upgrade.run", NEW, with_client(
             'if [ "$1" = --verify-online ]; then sleep 2; exit 13; fi'))
         before = self.files()
-        mount(self, "-t", "tmpfs", "-o", "size=4k", "harlen", self.machine.log.parent)
-        self.machine.log.write_bytes(bytes(4096))
+        self.fill_logs()
         installer = self.machine.start(upgrade)
         wait_for("the new version", lambda: self.machine.last_version.exists()
                  and b"=next\n" in (self.machine.agent / "build").read_bytes())
@@ -242,6 +245,20 @@ class Installer(unittest.TestCase):
         self.machine.install(upgrade)
         self.await_login(NEW)
 
+    def test_needs_no_room_for_its_log(self):
+        self.fill_logs()
+        said = self.machine.install(self.machine.make_installer("upgrade.run", NEW))
+        self.assertNotIn("qt5", said)
+        self.await_login(NEW)
+        self.machine.run("setup", "--remove")
+
+    def test_upgrades_whatever_the_machines_variables_say(self):
+        run("localedef", "-i", "zh_CN", "-f", "GBK", self.machine.folder / "zh_CN.GBK")
+        self.machine.install("env", f"LOCPATH={self.machine.folder}", "LC_ALL=zh_CN.GBK",
+                             "PATH=$PATH:/opt/tools/bin",
+                             self.machine.make_installer("upgrade.run", NEW))
+        self.await_login(NEW)
+
     def test_one_that_is_mistaken_changes_nothing(self):
         run(SOURCE / "tools/vorla-sign", "keys", self.machine.folder / "foreign")
         own, other = (b"".join((keys / "site.pem").read_bytes().splitlines()[1:-1])
@@ -343,6 +360,21 @@ class Installer(unittest.TestCase):
         os.chown(data, 1000, 0)
         with self.assertRaisesRegex(Failure, f"Others can change {data}"):
             self.machine.install(setup, f"INSTALLDIR={data.parent}")
+
+        # What counts is where a link leads, and the way there.
+        data.rmdir()
+        (self.machine.folder / "disk").mkdir()
+        (share / "link").symlink_to("../disk")
+        data.symlink_to("../share/link")
+        with self.assertRaisesRegex(Failure, "Others can change .*share"):
+            self.machine.install(setup, f"INSTALLDIR={data.parent}")
+        data.unlink()
+        data.symlink_to("../disk")
+        self.machine.install(setup, f"INSTALLDIR={data.parent}")
+        self.await_login(OLD)
+        self.machine.install(data.parent / "agent/setup", "--remove")
+        self.assertEqual([*(self.machine.folder / "disk").iterdir()], [])
+
         late = self.machine.folder / "late"
         with self.assertRaisesRegex(Failure, f"Others can change {late}"):
             self.install_while("flock", f"mkdir {late} && chown 1000 {late}", f"INSTALLDIR={late}")

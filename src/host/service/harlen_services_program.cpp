@@ -6,7 +6,9 @@
 #include <malloc.h>
 #include <unistd.h>
 
+#include <boost/algorithm/string/replace.hpp>
 #include <csignal>
+#include <cstdlib>
 #include <filesystem>
 #include <iostream>
 #include <map>
@@ -60,7 +62,20 @@ void answerAll(Supervisor& supervisor, PipeListener& listener) {
     }
 }
 
+// The machine's variables may say PATH=$PATH:/opt/tools/bin, which nobody fills in. What services
+// run, upgrades above all, would find no program then, or one in a folder that is named "$PATH".
+void completePath() {
+    const std::string usual = "/usr/local/sbin:/usr/local/bin:/usr/sbin:/usr/bin:/sbin:/bin";
+    std::string path = fromEnvironment("PATH");
+    for (const char* const unfilled : {"${PATH}", "$PATH"})
+        boost::replace_all(path, unfilled, usual);
+    if ((":" + path + ":").find(":/usr/bin:") == path.npos)
+        path += (path.empty() ? "" : ":") + usual;
+    setenv("PATH", path.c_str(), 1);
+}
+
 int supervise() {
+    completePath();
     mallopt(M_ARENA_MAX, 1);  // many threads that hardly allocate
     sigset_t ends;
     sigemptyset(&ends);

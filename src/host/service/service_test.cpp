@@ -9,6 +9,7 @@
 #include <filesystem>
 #include <fstream>
 #include <future>
+#include <map>
 #include <thread>
 
 #include "host/files.h"
@@ -204,6 +205,25 @@ TEST_F(Service, deletedOneGoesWhenItHasStopped) {
     create();
     EXPECT_EQ(host::deleteService("agent"), 0u);
     EXPECT_EQ(host::queryService("agent").code(), Error::ServiceUnknown);
+}
+
+TEST_F(Service, findsTheSystemsProgramsWhateverTheMachineSays) {
+    const std::string file = m_machine.path() + "path";
+    const std::string usual = "/usr/local/sbin:/usr/local/bin:/usr/sbin:/usr/bin:/sbin:/bin";
+    host::createService("agent", {"", {"/bin/sh", "-c", "echo $PATH >" + file}, "", {}, {}});
+    for (const auto& [given, expected] :
+         std::map<std::string, std::string>{{"$PATH:/opt/bin", usual + ":/opt/bin"},
+                                            {"/opt/bin:${PATH}", "/opt/bin:" + usual},
+                                            {"/opt/bin", "/opt/bin:" + usual},
+                                            {"", usual},
+                                            {"/opt/bin:/usr/bin", "/opt/bin:/usr/bin"}}) {
+        m_supervisor =
+            *host::start({host::builtFile("harlen-services")}, {.variables = {{"PATH", given}}});
+        EXPECT_TRUE(eventually([&] { return host::contentOf(file) == expected + "\n"; }))
+            << given << " became " << host::contentOf(file);
+        endSupervisor(SIGKILL);
+        std::filesystem::remove(file);
+    }
 }
 
 TEST_F(Service, hearsOfAnotherSessionAtTheConsole) {
