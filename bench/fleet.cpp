@@ -43,6 +43,7 @@ struct Machine {
 
     FleetAgent agent;
     bool isOnline = true;  // in a network that leads to the appliances
+    std::string onlyHost;  // that answers there; empty: all do
     std::string host;      // that it is connected to
     int64_t time = 0, wakeUp = 0, patienceEnd = 0;
     int64_t lost = 0, away = 0;  // seconds in which it could have been connected
@@ -227,10 +228,17 @@ private:
                 m_hosts.at(nameOf(first.nodeID)).health == Health::Good);
     }
 
+    Health healthOf(const std::string& host, const Machine& machine) const {
+        if (!machine.isOnline)
+            return Health::Dead;
+        const bool isHidden = !machine.onlyHost.empty() && host != machine.onlyHost;
+        return isHidden ? Health::Mute : m_hosts.at(host).health;
+    }
+
     std::string search(const Machine& machine, std::vector<std::string> hosts) {
         std::erase_if(hosts, [&](const std::string& host) {
-            const Health health = m_hosts[host].health;
-            return !machine.isOnline || health == Health::Dead || health == Health::Mute;
+            const Health health = healthOf(host, machine);
+            return health == Health::Dead || health == Health::Mute;
         });
         if (hosts.empty())
             return "";
@@ -258,19 +266,17 @@ private:
     }
     void connect(size_t index, const std::string& name) {
         Machine& machine = m_machines[index];
-        Host& host = m_hosts[name];
-        if (machine.isOnline && host.health == Health::Mute) {
+        const Health health = healthOf(name, machine);
+        if (health == Health::Mute) {
             machine.patienceEnd = m_now + minute;
             m_events.push({machine.patienceEnd, index, &m_loseThePatience});
-        } else if (machine.isOnline &&
-                   (host.health == Health::Good || host.health == Health::Mad)) {
+        } else if (health == Health::Good || health == Health::Mad) {
             ++m_logIns[m_now];
-            logIn(index, host);
-            if (host.health == Health::Mad)
+            logIn(index, m_hosts[name]);
+            if (health == Health::Mad)
                 m_events.push({m_now + 10, index, &m_breakOff});
         } else {
-            machine.agent.plan().ended({.isBusy = machine.isOnline && host.health == Health::Busy},
-                                       machine.agent.now);
+            machine.agent.plan().ended({.isBusy = health == Health::Busy}, machine.agent.now);
         }
     }
     void logIn(size_t index, Host& host) {
@@ -345,6 +351,22 @@ void closeLidsThreeTimes(Fleet& fleet) {
         fleet.pass(2 * minute);
         fleet.happen(joinNetwork, 1000, hour);
         fleet.pass(minute);
+    }
+}
+
+// Of an office that reaches only one of the nodes.
+void cutFiveTimes(Fleet& fleet) {
+    const size_t machines = 1000;
+    const auto joinOffice = [](Machine& machine) {
+        machine.onlyHost = "n3:443";
+        breakOff(machine);
+    };
+    fleet.happen(joinOffice, machines, 0);
+    fleet.pass(day);
+    for (int i = 0; i < 5; ++i) {
+        fleet.pass(minute);
+        fleet.forget();
+        fleet.happen(breakOff, machines, 0);
     }
 }
 
@@ -495,6 +517,8 @@ const struct {
     {{"large company, the first of two nodes is nearer", 50'000, 20, 2, 0, false, true},
      {daysOfTheirKeepers}},
     {{"large company, five nodes", 50'000, 20, 5, 12'000}, {daysOfNodes}},
+    {{"an office of a large company, one of three nodes in reach", 50'000, 20, 3},
+     {{{"its router cuts all connections for the fifth time", cutFiveTimes}}}},
     {{"laptops of a large company", 50'000, 20},
      {{{"1000 start", startLaptops}, {"1000 are closed three times", closeLidsThreeTimes}}}},
     {{"passive agents of a large company", 50'000, 20, 0, 0, true}, {ordinaryDays}},

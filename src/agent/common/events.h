@@ -29,7 +29,7 @@ struct ConnectionEnd {
     // A connection
     bool isDone = false;            // nobody has cut it: the agent has left
     bool hasMoved = false;          // the machine has, to another network
-    bool wasUseless = false;        // the appliance, or the way there, is to be tried last
+    bool wasUseless = false;        // the appliance is to be tried last
     bool isAnotherWayNext = false;  // so the next attempt at it takes another one
 };
 

@@ -46,7 +46,7 @@ ConnectionPlan::ConnectionPlan(HarlenClientSettings& settings, const Moment& now
       m_passive(settings.db(), "PassiveReconnect", now),
       m_isAsked(!hasKeptTurn() && !isPassive() && !isNew()),
       m_isCheckInOwed(hasKeptTurn()),
-      m_hasSecondTry(!hasKeptTurn()),
+      m_quickTries(hasKeptTurn() ? 0 : 1),
       m_lastContact(lastContact(settings, now)) {
     if (hasKeptTurn()) {
         for (const std::string& host : escapedTextToVector(settings.triedNodes()))
@@ -278,12 +278,22 @@ void ConnectionPlan::planAfterFailure(const ConnectionEnd& end, const Moment& no
     } else if (end.isRefused) {
         if (!isAmongThree(m_shortConnections, now))
             policy().CalcReconnectTimestamp(aMinuteAfter(now));
-    } else if (std::exchange(m_hasSecondTry, false)) {
-        if (!m_home.empty())
+    } else if (m_quickTries > 0) {
+        --m_quickTries;
+        if (!m_home.empty()) {
+            m_hasSearched &= m_quickTries > 0;
             policy().reconnectAfterOthers(now);
-        else if (isAnotherNext())
+        } else if (isAnotherNext()) {
             policy().reconnectAtOnce();
+        }
     }
+}
+
+// This one was of no use. It may be the nearest, and so the first to answer a search.
+void ConnectionPlan::tryOthersFirst() {
+    const std::vector<std::string> hosts = hostsToAsk();
+    m_quickTries = int(hosts.size() - std::ranges::count(hosts, m_host));
+    m_hasSearched = true;
 }
 
 void ConnectionPlan::ended(const ConnectionEnd& end, const Moment& now) {
@@ -297,7 +307,7 @@ void ConnectionPlan::ended(const ConnectionEnd& end, const Moment& now) {
     const bool isShort = now.monotonic - m_letIn < aMinute;
     if (!isShort)  // a check-in counts from its beginning
         m_lastContact = now.monotonic;
-    m_hasSecondTry = end.isDone || !isShort;
+    m_quickTries = end.isDone || !isShort ? 1 : 0;
     m_isCheckInOwed = phase == Phase::Leaving || !end.isDone;
     if (phase == Phase::Leaving) {
         policy().reconnectAtOnce();
@@ -311,11 +321,10 @@ void ConnectionPlan::ended(const ConnectionEnd& end, const Moment& now) {
             LOG(HARLEN_CLIENT, WARNING)
                 << m_host << " soon ends each connection -- another machine may have the same key";
         noteFailure(now);
-        // To one that wasn't as useless within the hour, and without a search: this one may be the
-        // nearest, and so the first to answer.
+        // To one that wasn't as useless within the hour.
         if (const Appliance* const other = anotherAppliance(now)) {
             m_preferred = other->host;
-            m_hasSearched = m_hasSecondTry = true;
+            tryOthersFirst();
             policy().reconnectSoon(now);
         } else {
             policy().CalcReconnectTimestamp(aMinuteAfter(now));
@@ -323,7 +332,7 @@ void ConnectionPlan::ended(const ConnectionEnd& end, const Moment& now) {
     } else if (end.isAnotherWayNext) {
         policy().reconnectAtOnce();
     } else if (end.wasUseless && isAnotherNext()) {
-        m_hasSearched = m_hasSecondTry = true;  // likewise
+        tryOthersFirst();
         policy().reconnectAtOnce();
     } else {
         policy().reconnectSoon(now);
@@ -337,7 +346,8 @@ void ConnectionPlan::changed(const Moment& now) {
         return;
     m_records.clear();
     m_hasSearched = false;
-    m_hasSecondTry |= m_appliances.size() > 1;
+    if (m_appliances.size() > 1)
+        m_quickTries = 1;
     policy().reconnectAtOnce();
 }
 

@@ -112,6 +112,7 @@ private:
     bool isHomeOpen() const;
     void noteFailure(const Moment& now);
     void planAfterFailure(const ConnectionEnd& end, const Moment& now);
+    void tryOthersFirst();
 
     HarlenClientSettings& m_settings;
     CClientConnector m_active;
@@ -129,8 +130,8 @@ private:
     bool m_isSearching = false;
     bool m_hasSearched = false;    // since the last connection, or had better not
     bool m_isCheckInOwed = false;  // before its time
-    bool m_hasSecondTry;           // when the next attempt fails
     bool m_isClashTold = false;    // to the log: another machine may have the same key
+    int m_quickTries;              // that may follow when the next attempts fail
 
     // Monotonic seconds
     int64_t m_letIn = 0;  // by m_home

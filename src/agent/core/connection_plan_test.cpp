@@ -270,33 +270,37 @@ TEST(ConnectionPlan, leavesTheNearestApplianceWhenItIsOfNoUse) {
         std::set<std::string> sick;
         int64_t seconds;  // that a connection to these lasts
         harlen::ConnectionEnd end;
-        std::string dead, attempts;
+        std::set<std::string> dead;
+        std::string attempts;
     } rows[] = {
-        {"it throws the agent out", {"a"}, 5, {}, "", "aaaab"},
-        {"and the next is dead", {"a"}, 5, {}, "b", "aaaabs"},
-        {"another machine has the same key", {"a", "b", "s"}, 5, {}, "", "aaaab"},
-        {"it takes the log-in, then is silent", {"a"}, 30, {.wasUseless = true}, "", "ab"},
-        {"by one way only", {"a"}, 30, {.wasUseless = true, .isAnotherWayNext = true}, "", "aaa"},
-        {"and the next is dead", {"a"}, 30, {.wasUseless = true}, "b", "abs"},
+        {"it throws the agent out", {"a"}, 5, {}, {}, "aaaab"},
+        {"and the next is dead", {"a"}, 5, {}, {"b"}, "aaaabs"},
+        {"another machine has the same key", {"a", "b", "s", "t"}, 5, {}, {}, "aaaab"},
+        {"it takes the log-in, then is silent", {"a"}, 30, {.wasUseless = true}, {}, "ab"},
+        {"by one way only", {"a"}, 30, {.wasUseless = true, .isAnotherWayNext = true}, {}, "aaa"},
+        {"and the next two are dead", {"a"}, 30, {.wasUseless = true}, {"b", "s"}, "abst"},
     };
     for (const auto& [what, sick, seconds, end, dead, attempts] : rows) {
         SCOPED_TRACE(what);
         FleetAgent agent(12, 1);  // whose turn comes every 1000 seconds
-        agent.appliances = {
-            {"a", Appliance::Node}, {"b", Appliance::Node}, {"s", Appliance::SiteHost}};
+        agent.appliances = {{"a", Appliance::Node},
+                            {"b", Appliance::Node},
+                            {"s", Appliance::SiteHost},
+                            {"t", Appliance::SiteHost}};
         agent.search = [](const auto& hosts) { return hosts.front(); };
         std::string tried;
         const int64_t limit = agent.now.monotonic + 80;
         while (agent.untilNextAttempt(), agent.now.monotonic < limit) {
             const std::string host = agent.plan().host();
             tried += host;
-            if (host != dead) {
+            const bool isDead = dead.contains(host);
+            if (!isDead) {
                 agent.logIn();
                 if (!sick.contains(host))
                     break;
                 agent.pass(seconds);
             }
-            agent.plan().ended(host == dead ? harlen::ConnectionEnd() : end, agent.now);
+            agent.plan().ended(isDead ? harlen::ConnectionEnd() : end, agent.now);
         }
         EXPECT_EQ(tried, attempts);
     }
@@ -567,6 +571,16 @@ TEST_F(Nodes, areLeftWhenTheyThrowTheAgentOut) {
     breakOff(m_agent, 5);
     EXPECT_EQ(m_agent.plan().host(), "b");
     EXPECT_GE(m_agent.untilNextAttempt(), 60) << "it isn't their fault";
+}
+
+TEST_F(Nodes, getTheAgentBackSoonWhenItReachesNoOther) {
+    m_agent.search = [](const auto& hosts) { return hosts.front(); };
+    list({{"a", Node}, {"b", Node}, {"s", SiteHost}});
+    for (int i = 0; i < 4; ++i)
+        breakOff(m_agent, 5);  // by its router
+    m_failing = {{"b", {}}, {"s", {}}};
+    EXPECT_EQ(hostAfter(50 + 51 + 51), "a");
+    EXPECT_EQ(m_tried, "bs");
 }
 
 TEST_F(Nodes, keepALaptopThatIsCarriedAbout) {

@@ -93,6 +93,7 @@ TEST_F(Logic, staysConnectedWhileItIsActive) {
 
 TEST_F(Logic, saysWhyItIsntConnected) {
     m_appliance.once("thinHarlenAuthenticate", {"send thinHarlenAuthenticateFailure reason=no"});
+    m_settings.db().setValue("client_count", "360000", "ActiveReconnect");  // tries each 20 minutes
     start();
     EXPECT_EQ(m_process.next(), "onConnectionStateChanged connecting");
     EXPECT_EQ(m_process.next(), "onConnectionStateChanged disconnected");

@@ -135,7 +135,8 @@ ConnectionEnd HarlenClientProtocolThread::serve(const std::string& host) {
     if (AThread::current().isStopRequested())
         return end;
     if (const auto wasUseful = judge(result, way)) {
-        end.wasUseless = !*wasUseful;
+        // One silence speaks against the way alone, as a line may be out for a moment.
+        end.wasUseless = !*wasUseful && (!result.isSilent || isSecondTime(host));
         end.isAnotherWayNext = m_logic.processInterface().connectionFactory().judgeConnection(
             host, way.peer, *wasUseful);
     }
@@ -154,14 +155,19 @@ std::optional<bool> HarlenClientProtocolThread::judge(const SessionResult& resul
         return {};
     if (result.isSilent)
         return false;
-    if (!way.isProxied)
+    if (!way.isProxied || !isSecondTime(way.peer))
         return {};
-    // Once may be chance.
-    if (way.peer == m_doubtfulPeer && now - m_doubtTime < 10 * aMinute)
-        return false;
-    m_doubtfulPeer = way.peer;
-    m_doubtTime = now;
-    return {};
+    return false;
+}
+
+// Within ten minutes. Once may be chance.
+bool HarlenClientProtocolThread::isSecondTime(const std::string& suspect) {
+    const int64_t now = clocks::monotonicSeconds();
+    if (suspect == m_suspect && now - m_suspicionTime < 600)
+        return true;
+    m_suspect = suspect;
+    m_suspicionTime = now;
+    return false;
 }
 
 void HarlenClientProtocolThread::onEndpointJobRequested(const std::string& job) {

@@ -66,6 +66,7 @@ private:
     std::unique_ptr<CTCPSocket> connect(const std::string& host, ConnectionEnd& end);
     ConnectionEnd serve(const std::string& host);
     std::optional<bool> judge(const SessionResult& result, const Way& way);
+    bool isSecondTime(const std::string& suspect);
 
     bool checkRequestAllowed(const char* name) const;
     void onUpgradeRequested(const std::string& appChooserName, bool reset);
@@ -83,8 +84,8 @@ private:
 
     // Of the thread itself
     std::optional<tavlo::Mute> m_mute;
-    std::string m_doubtfulPeer;
-    int64_t m_doubtTime = 0;  // monotonic seconds
+    std::string m_suspect;        // a host, or the peer on the way there
+    int64_t m_suspicionTime = 0;  // monotonic seconds
     std::unique_ptr<HarlenClientUpgradeThread> m_upgradeThread;
 
     Wakeups m_wakeups;

@@ -124,7 +124,11 @@ TEST_F(SessionEnd, tellsWhetherTheApplianceWasOfUse) {
     EXPECT_TRUE(attempt(host, [this] { m_session.disconnect(); }).isDone);
 
     m_appliance.on("thinControlPing", {});  // an answer on its way would be news
-    EXPECT_TRUE(attempt(host, silence(std::chrono::seconds(61))).wasUseless);
+    const auto fallSilent = [&] { return attempt(host, silence(std::chrono::seconds(61))); };
+    EXPECT_FALSE(fallSilent().wasUseless) << "the line may have been out";
+    host::shiftClocks(std::chrono::seconds(0), std::chrono::minutes(10));
+    EXPECT_FALSE(fallSilent().wasUseless) << "so it may again";
+    EXPECT_TRUE(fallSilent().wasUseless);
 
     m_appliance.once("thinHarlenAuthenticate",
                      {"send thinHarlenAuthenticateSuccess key=",
@@ -261,20 +265,36 @@ TEST_F(SessionEnd, comesTooEarlyWhileAReportIsOwed) {
     EXPECT_FALSE(checkIn.isDone);
 }
 
-TEST_F(SessionEnd, blamesAProxyThatCutsConnectionsAgainAndAgain) {
-    peers::Server proxy([this](CTCPSocket& client) {
+class ProxiedSessionEnd : public SessionEnd {
+protected:
+    ProxiedSessionEnd() {
+        m_agent.connectionFactory().migrateDeployTimeProxyCredentials(
+            {net::ProxyServer::FromString("http://127.0.0.1:" + std::to_string(m_proxy.port())), "",
+             ""});
+    }
+
+    peers::Server m_proxy{[this](CTCPSocket& client) {
         peers::readHead(client);
         peers::send(client, "HTTP/1.1 200 OK\r\n\r\n");
         peers::relay(client, m_appliance.port());
-    });
-    m_agent.connectionFactory().migrateDeployTimeProxyCredentials(
-        {net::ProxyServer::FromString("http://127.0.0.1:" + std::to_string(proxy.port())), "", ""});
+    }};
+};
+
+TEST_F(ProxiedSessionEnd, blamesTheProxyThatCutsConnectionsAgainAndAgain) {
     const std::string host = m_appliance.host();
     EXPECT_FALSE(attempt(host, m_cut).wasUseless);
     const harlen::ConnectionEnd second = attempt(host, m_cut);
     EXPECT_TRUE(second.wasUseless);
     EXPECT_TRUE(second.isAnotherWayNext);
     EXPECT_FALSE(attempt(host, m_cut).wasUseless) << "it is the direct way now";
+}
+
+TEST_F(ProxiedSessionEnd, blamesTheProxyForTheFirstSilence) {
+    m_appliance.on("thinControlPing", {});
+    const harlen::ConnectionEnd end =
+        attempt(m_appliance.host(), silence(std::chrono::seconds(61)));
+    EXPECT_TRUE(end.isAnotherWayNext);
+    EXPECT_FALSE(end.wasUseless) << "the appliance may be good";
 }
 
 }  // namespace
