@@ -76,6 +76,18 @@ TEST_F(Program, hearsWhenTheAgentIsOnline) {
     EXPECT_EQ(settings.getValue("reconnect_now"), "0");
 }
 
+TEST_F(Program, findsTheMachinesAgentOnlineWhoeverOwnsItsFolder) {
+    m_site.install(path("agent"));
+    m_settings.setValue("system_install", "1");
+    CINIFileConfigDB(path("data/secure/settings.ini")).setValue("state", "connected");
+    const auto agent = host::FileLock::take(path("data/secure/agent.lock"), {});
+    for (const char* folder : {"data", "data/secure"}) {
+        if (chown(path(folder).c_str(), 65534, 65534) != 0)
+            GTEST_SKIP() << "needs the right to give files away";
+    }
+    EXPECT_EQ(run({"--verify-online"}).exitCode, 0);
+}
+
 TEST_F(Program, rewritesSettingsOfOlderInstallers) {
     m_site.install(path("agent"));
     write("agent/settings.ini", "[General]\nappdata=" + path("d\xe4ten") + "\n");
