@@ -88,6 +88,26 @@ TEST_F(Program, findsTheMachinesAgentOnlineWhoeverOwnsItsFolder) {
     EXPECT_EQ(run({"--verify-online"}).exitCode, 0);
 }
 
+TEST_F(Program, namesTheOptionThatItDoesNotKnow) {
+    m_site.install(path("agent"));
+    const std::string link = "harlen-acme:?supportSessionStartInfo=S3CRET";
+    const struct {
+        std::vector<std::string> arguments;
+        const char* named;
+    } cases[] = {
+        {{"--verify_online"}, ": --verify_online"},
+        {{"--appdata", path("data"), "-h"}, ": -h"},
+        {{"--launch_session", link}, ": --launch_session"},
+        {{"--launch-session=" + link}, ": --launch-session"},
+        {{link}, ""},
+        {{}, ""},
+    };
+    log("NONE");
+    for (const auto& [arguments, named] : cases)
+        EXPECT_EQ(run(arguments).text, "unhandled arguments" + std::string(named) + "\n");
+    EXPECT_THAT(read("log"), Not(HasSubstr("S3CRET")));
+}
+
 TEST_F(Program, rewritesSettingsOfOlderInstallers) {
     m_site.install(path("agent"));
     write("agent/settings.ini", "[General]\nappdata=" + path("d\xe4ten") + "\n");
