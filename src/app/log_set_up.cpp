@@ -82,7 +82,8 @@ void logStart(const CCmdLineArgs& arguments) {
     LOG(NONE, INFO) << "Process Started";
     LOG(NONE, INFO) << "Licensed Product: " << getSiteSetting("PRODUCT");
     LOG(NONE, INFO) << "Build ID: " << getSiteSetting("BUILD_ID");
-    LOG(NONE, INFO) << "Build Time: " << __DATE__ " " __TIME__;
+    LOG(NONE, INFO) << "Build Version: " << CEnvironment::GetBuildVersion();
+    LOG(NONE, INFO) << "Build Time: " << CEnvironment::GetBuildTime();
     LOG(NONE, INFO) << "Command Line: " << loggableArguments(arguments);
     LOG(NONE, INFO) << "Session ID: " << host::ownSession();
     for (const auto& [name, value] : CEnvironment::GetSystemInfoMap())
