@@ -7,6 +7,10 @@ target_compile_options(vorla-flags INTERFACE
 # A program holds only what it uses, and loads only such libraries.
 target_compile_options(vorla-flags INTERFACE -ffunction-sections -fdata-sections)
 target_link_options(vorla-flags INTERFACE -Wl,--gc-sections -Wl,--as-needed)
+# It loads the system's, also where LD_LIBRARY_PATH names a folder with older ones: DT_RPATH comes
+# before that variable, the newer DT_RUNPATH doesn't.
+target_link_options(vorla-flags INTERFACE
+  -Wl,--disable-new-dtags,-rpath,/usr/lib/${CMAKE_LIBRARY_ARCHITECTURE})
 target_link_libraries(vorla-flags INTERFACE Threads::Threads)
 if(VORLA_SANITIZE)
   target_compile_options(vorla-flags INTERFACE

@@ -62,7 +62,9 @@ bool dharl::verifyOnline(const host::Wait& wait) {
     // What root writes a user's own agent couldn't read any more.
     std::optional<host::ActingAs> owner;
     struct stat data;
-    if (stat(CEnvironment::GetAppDataDir().path().c_str(), &data) == 0)
+    // The machine's is root's, whoever has been given its folder since.
+    if (CINIFileConfigDB(installationSettingsFile(), {}, false).getValue("system_install") != "1" &&
+        stat(CEnvironment::GetAppDataDir().path().c_str(), &data) == 0)
         owner.emplace(host::userOf(data.st_uid));
     CINIFileConfigDB db(ownSettingsFile(), {}, false);
     harlen::HarlenClientSettings settings(db);

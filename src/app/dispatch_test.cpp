@@ -76,6 +76,38 @@ TEST_F(Program, hearsWhenTheAgentIsOnline) {
     EXPECT_EQ(settings.getValue("reconnect_now"), "0");
 }
 
+TEST_F(Program, findsTheMachinesAgentOnlineWhoeverOwnsItsFolder) {
+    m_site.install(path("agent"));
+    m_settings.setValue("system_install", "1");
+    CINIFileConfigDB(path("data/secure/settings.ini")).setValue("state", "connected");
+    const auto agent = host::FileLock::take(path("data/secure/agent.lock"), {});
+    for (const char* folder : {"data", "data/secure"}) {
+        if (chown(path(folder).c_str(), 65534, 65534) != 0)
+            GTEST_SKIP() << "needs the right to give files away";
+    }
+    EXPECT_EQ(run({"--verify-online"}).exitCode, 0);
+}
+
+TEST_F(Program, namesTheOptionThatItDoesNotKnow) {
+    m_site.install(path("agent"));
+    const std::string link = "harlen-acme:?supportSessionStartInfo=S3CRET";
+    const struct {
+        std::vector<std::string> arguments;
+        const char* named;
+    } cases[] = {
+        {{"--verify_online"}, ": --verify_online"},
+        {{"--appdata", path("data"), "-h"}, ": -h"},
+        {{"--launch_session", link}, ": --launch_session"},
+        {{"--launch-session=" + link}, ": --launch-session"},
+        {{link}, ""},
+        {{}, ""},
+    };
+    log("NONE");
+    for (const auto& [arguments, named] : cases)
+        EXPECT_EQ(run(arguments).text, "unhandled arguments" + std::string(named) + "\n");
+    EXPECT_THAT(read("log"), Not(HasSubstr("S3CRET")));
+}
+
 TEST_F(Program, rewritesSettingsOfOlderInstallers) {
     m_site.install(path("agent"));
     write("agent/settings.ini", "[General]\nappdata=" + path("d\xe4ten") + "\n");

@@ -43,13 +43,11 @@ CPath findConfiguration() {
     return folders[0] / names[2];  // it may come later
 }
 
-// A link to a session tells what is needed to enter it.
+// A link to a session tells what is needed to enter it, also behind an option that is mistyped.
 std::string loggableArguments(const CCmdLineArgs& arguments) {
     std::string text;
-    for (size_t i = 0; i < arguments.size(); ++i) {
-        std::string argument = arguments[i];
-        const size_t query = argument.find('?');
-        if (i > 0 && arguments[i - 1] == "--launch-session" && query != argument.npos)
+    for (std::string argument : arguments) {
+        if (const size_t query = argument.find('?'); query != argument.npos)
             argument.replace(query + 1, argument.npos, "hidden");
         text += "[" + argument + "] ";
     }
@@ -84,7 +82,8 @@ void logStart(const CCmdLineArgs& arguments) {
     LOG(NONE, INFO) << "Process Started";
     LOG(NONE, INFO) << "Licensed Product: " << getSiteSetting("PRODUCT");
     LOG(NONE, INFO) << "Build ID: " << getSiteSetting("BUILD_ID");
-    LOG(NONE, INFO) << "Build Time: " << __DATE__ " " __TIME__;
+    LOG(NONE, INFO) << "Build Version: " << CEnvironment::GetBuildVersion();
+    LOG(NONE, INFO) << "Build Time: " << CEnvironment::GetBuildTime();
     LOG(NONE, INFO) << "Command Line: " << loggableArguments(arguments);
     LOG(NONE, INFO) << "Session ID: " << host::ownSession();
     for (const auto& [name, value] : CEnvironment::GetSystemInfoMap())

@@ -1,5 +1,7 @@
 #include "app/run.h"
 
+#include <iostream>
+
 #include "config/ini_file_config_db.h"
 #include "config/mirror_config_db.h"
 #include "host/files.h"
@@ -63,6 +65,13 @@ void startAgain(const CCmdLineArgs& arguments) {
     shexec_background_detached_argv(arguments);
 }
 
+// The option that somebody has mistyped, or given no value. What may belong to it can be a secret.
+std::string unhandledOption(const CCmdLineArgs& arguments) {
+    const size_t first = arguments.find("--appdata", 1) == 1 ? 3 : 1;
+    const std::string option = first < arguments.size() ? arguments[first] : "";
+    return option.starts_with('-') ? option.substr(0, option.find_first_of("=:? ")) : "";
+}
+
 // Two agents would overwrite each other's state.
 host::Result<host::FileLock> takeData(std::chrono::milliseconds limit) {
     return host::FileLock::take((CEnvironment::GetAppDataDir() / "secure/agent.lock").path(),
@@ -90,8 +99,12 @@ int run(const AgentModes& modes, const CCmdLineArgs& arguments) {
             LOG(HARLEN_CLIENT, WARNING) << "we were uninstalled within the last hour -- bailing";
             return 0;
         }
-        if (!has("--service") && !has("--full"))
+        if (!has("--service") && !has("--full")) {
+            const std::string option = unhandledOption(arguments);
+            std::cerr << "unhandled arguments" << (option.empty() ? "" : ": " + option)
+                      << std::endl;
             throw std::runtime_error("unhandled arguments");
+        }
         const auto lock = takeData(5s);  // the last one may still be on its way out
         if (lock.code() == host::Error::TimedOut) {
             LOG(HARLEN_CLIENT, INFO) << "another agent works with the same data -- returning 31";

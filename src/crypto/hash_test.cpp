@@ -1,6 +1,8 @@
 #include "crypto/hash.h"
 
 #include <gmock/gmock.h>
+#include <openssl/err.h>
+#include <openssl/evp.h>
 
 #include "crypto/mac.h"
 #include "crypto/rand.h"
@@ -35,6 +37,14 @@ TEST(Hash, ofEachAlgorithm) {
         EXPECT_EQ(Engine::hashSize(algorithm), ofNothing.size() / 2);
         EXPECT_EQ(Engine::blockSize(algorithm), blockSize);
     }
+}
+
+TEST(Hash, hasMd5WhereTheSystemAllowsOnlyWhatFipsHasApproved) {
+    ASSERT_EQ(EVP_default_properties_enable_fips(nullptr, 1), 1);
+    EXPECT_EQ(crypto::hash::engine().digest(Algorithm::MD5, "a", 1).toHex(),
+              "0cc175b9c0f1b6a831c399e269772661");
+    EXPECT_EQ(ERR_peek_error(), 0u);
+    EVP_default_properties_enable_fips(nullptr, 0);
 }
 
 TEST(Hash, staysTheSameOnceItIsTaken) {

@@ -4,6 +4,7 @@
 
 #include <stdexcept>
 
+#include "host/openssl.h"
 #include "log/log.h"
 
 namespace crypto::util {
@@ -28,10 +29,26 @@ void throwOpenSSLErrors(std::string message) {
 
 namespace crypto::hash {
 
+namespace {
+
+// It only tells things apart here. So where the system allows nothing but what FIPS has approved,
+// it comes from a library context that doesn't know of that. MACs and signatures stay without it
+// there.
+const EVP_MD* md5() {
+    const host::openssl::ErrorScope errors;
+    const host::openssl::Owned<EVP_MD, EVP_MD_free> allowed(EVP_MD_fetch(nullptr, "MD5", nullptr));
+    if (allowed)
+        return EVP_md5();
+    static const EVP_MD* const own = EVP_MD_fetch(OSSL_LIB_CTX_new(), "MD5", nullptr);
+    return own;
+}
+
+}  // namespace
+
 const EVP_MD* evpDigestFor(Algorithm algorithm) {
     switch (algorithm) {
         case Algorithm::MD5:
-            return EVP_md5();
+            return md5();
         case Algorithm::SHA1:
             return EVP_sha1();
         case Algorithm::SHA224:

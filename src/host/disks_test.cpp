@@ -109,7 +109,8 @@ TEST_F(Disks, countAsDfDoes) {
     const auto df = host::run({"df", "--output=pcent", "/"});
     ASSERT_TRUE(df);
     // Somebody may be writing meanwhile.
-    EXPECT_NEAR(std::stoi(host::fixedDrives()["/"]), std::stoi(df->text.substr(5)), 1);
+    EXPECT_NEAR(std::stoi(host::fixedDrives()["/"]),
+                std::stoi(df->text.substr(df->text.find('\n'))), 1);
 }
 
 }  // namespace

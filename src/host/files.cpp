@@ -209,6 +209,12 @@ bool isPrivateFolder(const std::string& path) {
            status.st_uid == geteuid() && !(status.st_mode & (S_IWGRP | S_IWOTH));
 }
 
+ErrorCode copyAccess(const Descriptor& from, const Descriptor& to) {
+    struct stat status;
+    return fstat(from.get(), &status) == 0 ? copyAccess(pathOf(from), status, to.get())
+                                           : fromErrno(errno);
+}
+
 ErrorCode replaceFile(std::string_view path, std::string_view content, const AccessRule& rule) {
     const std::string target = behindLinks(std::string(path));
     const std::string directory = folderOf(target);

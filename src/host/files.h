@@ -38,6 +38,9 @@ std::vector<std::string> namesIn(const std::string& folder);
 // can write to.
 bool isPrivateFolder(const std::string& path);
 
+// Gives a new file the owner of another one, and nobody more rights than he has there.
+ErrorCode copyAccess(const Descriptor& from, const Descriptor& to);
+
 // Gives a file new content as a whole: whoever reads it, also after a crash or a power cut, sees
 // the old content or the new. With a default rule the file keeps its owner and who may use it.
 // Whoever reads a file in order to write it holds a FileLock meanwhile, as the last writer wins.

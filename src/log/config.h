@@ -20,8 +20,8 @@
 // category.NAME    the least severe level that the outlet gets of that category; None for nothing.
 //                  category.ALL is for those without a key of their own, else they are off
 // rotate_size      a file that would grow beyond so many bytes is renamed to FILE.1, the one
-//                  before to FILE.2; without the key it grows for ever. FILE.lock keeps the
-//                  processes apart that share the file
+//                  before to FILE.2, and the next one has its owner and rights; without the key
+//                  it grows for ever. FILE.lock keeps the processes apart that share the file
 // rotate_count     how many renamed files are kept (5)
 // include_prefix   0: the text without time, thread and category (1)
 // include_program  0: no executable name in the prefix (1)

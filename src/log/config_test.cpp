@@ -1,7 +1,6 @@
 #include "log/config.h"
 
 #include <gmock/gmock.h>
-
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -144,6 +143,32 @@ TEST(LogConfig, keepsSoManyOldFiles) {
     std::filesystem::remove(log.path("agent.log"));
     LOG(TEST, INFO) << "after a clean-up";
     EXPECT_THAT(log.lines("agent.log"), ElementsAre("after a clean-up"));
+}
+
+TEST(LogConfig, letsNobodyElseReadTheNextFile) {
+    for (const char* count : {"0", "1"}) {
+        const TestLog log;
+        log.configure(
+            "[tavlo/a]\noutput=agent.log\ncategory.TEST=Info\nannouncements=0\ninclude_prefix=0\n"
+            "rotate_size=20\nrotate_count=" +
+            std::string(count));
+        LOG(TEST, INFO) << "first line";
+        tavlo::flush();
+        const std::string file = log.path("agent.log");
+        chmod(file.c_str(), 0640);
+        [[maybe_unused]] const int onlyByRoot = chown(file.c_str(), 65534, 4);
+        struct stat last, next;
+        ASSERT_EQ(stat(file.c_str(), &last), 0);
+        // Its folder may be another's.
+        std::filesystem::create_symlink(log.path("other"), file + ".new");
+
+        LOG(TEST, INFO) << "second line";
+        EXPECT_THAT(log.lines(), ElementsAre("second line"));
+        ASSERT_EQ(stat(file.c_str(), &next), 0);
+        EXPECT_EQ(std::tuple(next.st_uid, next.st_gid, next.st_mode),
+                  std::tuple(last.st_uid, last.st_gid, last.st_mode));
+        EXPECT_FALSE(std::filesystem::exists(log.path("other")));
+    }
 }
 
 TEST(LogConfig, expandsTheStartTimeInPaths) {

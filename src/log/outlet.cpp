@@ -74,14 +74,30 @@ private:
         if (!lock || !isFull())
             return;
         std::error_code error;
-        if (m_rotation.count == 0)
-            fs::remove(m_path, error);
+        const std::string next = m_path + ".new";
+        fs::remove(next, error);  // of a process that was killed meanwhile
+        const host::Descriptor file(
+            ::open(next.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
+        if (!file)
+            return;
+        // Before it has the log's name, under which others would open it.
+        host::copyAccess(m_file, file);
+        if (m_rotation.count > 0)
+            keepLast();
+        fs::rename(next, m_path, error);
+    }
+
+    void keepLast() const {
+        std::error_code error;
         size_t oldest = 1;  // what has that number goes, if there is such a file
         while (oldest < m_rotation.count && fs::exists(older(oldest), error))
             ++oldest;
         for (size_t i = oldest; i > 1; --i)
             fs::rename(older(i - 1), older(i), error);
-        fs::rename(m_path, older(1), error);
+        fs::remove(older(1), error);
+        fs::create_hard_link(m_path, older(1), error);
+        if (error)  // some file systems have no links
+            fs::rename(m_path, older(1), error);
     }
 
     std::string older(size_t number) const { return m_path + "." + std::to_string(number); }

@@ -61,6 +61,9 @@ std::string GetOSVersionString() {
 std::string GetBuildVersion() {
     return VORLA_BUILD_VERSION;
 }
+std::string GetBuildTime() {
+    return __DATE__ " " __TIME__;
+}
 std::string GetServerComment() {
     return host::serverComment();
 }

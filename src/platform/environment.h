@@ -27,6 +27,7 @@ void SetPlatformName(const std::string& name);  // at the start, before there ar
 std::string GetWindowsProductName();
 std::string GetOSVersionString();
 std::string GetBuildVersion();  // version and commit of this program
+std::string GetBuildTime();     // when this version was first built
 std::string GetServerComment();
 
 enum LanguageKind { UserLanguage = 1, SystemLanguage = 2 };

@@ -45,7 +45,7 @@ public:
         m_noted.notify_all();
     }
 
-    // How it answers. Set them before other threads ask.
+    // How it answers. Set it before other threads ask.
     bool isADrone = false;
 
     HarlenClientProcessInterface& processInterface() override { return *this; }
