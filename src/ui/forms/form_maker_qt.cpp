@@ -4,6 +4,7 @@
 #include <QCheckBox>
 #include <QComboBox>
 #include <QCoreApplication>
+#include <QGuiApplication>
 #include <QImageReader>
 #include <QLabel>
 #include <QLineEdit>
@@ -355,6 +356,13 @@ QLayout* CFormMaker_Qt::makeRow(const FormFieldDef& field, const Row& row) {
         spoken->hide();
         line->addWidget(spoken);
     }
+    if (auto* text = qobject_cast<QPlainTextEdit*>(row.input))
+        connect(text, &QPlainTextEdit::cursorPositionChanged, m_area, [this, text] {
+            if (QGuiApplication::mouseButtons())
+                return;  // or a selection would run away from the mouse
+            text->ensureCursorVisible();
+            m_area->ensureWidgetVisible(text, 0, 0);
+        });
     line->addStretch();
     auto* below = new QVBoxLayout;
     below->setContentsMargins(hasOwnText ? 0 : indent, 0, 0, 0);

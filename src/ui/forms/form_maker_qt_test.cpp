@@ -151,6 +151,24 @@ TEST_F(Forms, haveScreenReadersSayTheQuestionOfAList) {
     EXPECT_EQ(labels[0].first->text(QAccessible::Name), "R&D, required");
 }
 
+TEST_F(Forms, showTheLineThatIsTyped) {
+    auto& form = show(describeForm({{{"nm", "a"}, {"dt", "3"}}, {{"nm", "b"}, {"dt", "3"}}}));
+    form.resize(400, 200);
+    QApplication::processEvents();
+    auto* text = form.findChildren<QPlainTextEdit*>().at(1);
+    text->setFocus(Qt::TabFocusReason);
+    const auto seesCursor = [&] {
+        QApplication::processEvents();
+        return text->viewport()->visibleRegion().contains(text->cursorRect().center());
+    };
+    for (int line = 1; line <= 20; ++line) {
+        text->insertPlainText("\nline");
+        EXPECT_TRUE(seesCursor()) << line;
+    }
+    text->moveCursor(QTextCursor::Start);
+    EXPECT_TRUE(seesCursor());
+}
+
 TEST_F(Forms, breakLongTextsIntoLines) {
     std::string words;
     for (int i = 0; i < 100; ++i)
