@@ -92,7 +92,6 @@ void addDetails(QMessageBox& box, const QString& details, Position position) {
     auto* view = makeDetailsView(details, std::min(std::max(width / 2, width - 520), 950));
     auto* button = new QPushButton(box.style()->standardIcon(QStyle::SP_CommandLink),
                                    QString::fromStdString(TR("&Details")));
-    button->setAutoDefault(false);
 
     grid->removeWidget(buttons);
     auto* lastRow = new QHBoxLayout;
