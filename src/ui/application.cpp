@@ -11,6 +11,7 @@
 #include <QWindow>
 #include <algorithm>
 #include <clocale>
+#include <memory>
 #include <stdexcept>
 #include <tuple>
 
@@ -197,7 +198,18 @@ void HarlApplication::speak(const std::string& locale, const std::string& pack) 
     sendEvent(instance(), &change);
 }
 
+// Qt 5 gives the number of the object that came last to the next one, once it is gone. Screen
+// readers take the one for the other, and don't say the text of a second message box.
+void HarlApplication::keepLastNumber() {
+    auto next = std::make_unique<QWidget>();
+    QAccessible::queryAccessibleInterface(next.get());
+    m_lastNumber = std::move(next);
+}
+
 bool HarlApplication::notify(QObject* receiver, QEvent* event) {
+    const auto* const widget = qobject_cast<QWidget*>(receiver);
+    if (event->type() == QEvent::Hide && widget && widget->isWindow())
+        keepLastNumber();
     const bool givesFocus = event->type() == QEvent::FocusIn;
     if (givesFocus)
         gettingFocus = receiver;

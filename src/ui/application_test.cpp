@@ -4,6 +4,7 @@
 
 #include <QAccessible>
 #include <QFileOpenEvent>
+#include <QLabel>
 #include <QLineEdit>
 #include <QTimer>
 #include <clocale>
@@ -129,6 +130,17 @@ TEST_F(ScreenReader, hearsOfTheFocusBeforeTheCursor) {
     EXPECT_THAT(heard, ElementsAre());
     field.move();
     EXPECT_THAT(heard, ElementsAre("7"));
+}
+
+TEST_F(ScreenReader, takesNoWindowForTheLastOne) {
+    const auto showText = [] {
+        QLabel window("text");
+        window.show();
+        const auto number = QAccessible::uniqueId(QAccessible::queryAccessibleInterface(&window));
+        window.hide();
+        return number;
+    };
+    EXPECT_NE(showText(), showText());
 }
 
 // That of the tests has 100 DPI, as X servers say that know the size of their monitor.
