@@ -5,6 +5,7 @@
 #include <QFileOpenEvent>
 #include <QLineEdit>
 #include <QLocale>
+#include <QScopedValueRollback>
 #include <QScreen>
 #include <QTranslator>
 #include <QWidget>
@@ -20,7 +21,6 @@
 #include "nls/text.h"
 #include "nls/translator.h"
 #include "platform/command_line_args.h"
-#include "runtime/scope_exit.h"
 #include "runtime/thread.h"
 
 namespace {
@@ -93,7 +93,6 @@ QString dots(const QString& text) {
 }
 
 QAccessible::UpdateHandler nextHandler = nullptr;  // without one Qt tells the screen readers
-
 const QObject* gettingFocus = nullptr;
 
 void mendEvent(QAccessibleEvent* event);
@@ -210,13 +209,8 @@ bool HarlApplication::notify(QObject* receiver, QEvent* event) {
     const auto* const widget = qobject_cast<QWidget*>(receiver);
     if (event->type() == QEvent::Hide && widget && widget->isWindow())
         keepLastNumber();
-    const bool givesFocus = event->type() == QEvent::FocusIn;
-    if (givesFocus)
-        gettingFocus = receiver;
-    const ScopeExit given{[givesFocus] {
-        if (givesFocus)
-            gettingFocus = nullptr;
-    }};
+    const QScopedValueRollback focus(gettingFocus,
+                                     event->type() == QEvent::FocusIn ? receiver : gettingFocus);
     try {
         return QApplication::notify(receiver, event);
     } catch (const ev::ExitException& exit) {
