@@ -1,14 +1,18 @@
 #include "ui/application.h"
 
+#include <QAccessible>
 #include <QBackingStore>
 #include <QFileOpenEvent>
+#include <QLineEdit>
 #include <QLocale>
+#include <QScopedValueRollback>
 #include <QScreen>
 #include <QTranslator>
 #include <QWidget>
 #include <QWindow>
 #include <algorithm>
 #include <clocale>
+#include <memory>
 #include <stdexcept>
 #include <tuple>
 
@@ -84,6 +88,53 @@ void renewWindows() {
     }
 }
 
+QString dots(const QString& text) {
+    return QString(text.size(), u'•');
+}
+
+QAccessible::UpdateHandler nextHandler = nullptr;  // without one Qt tells the screen readers
+const QObject* gettingFocus = nullptr;
+
+void mendEvent(QAccessibleEvent* event);
+
+void tellScreenReaders(QAccessibleEvent&& event) {
+    if (nextHandler)
+        return nextHandler(&event);
+    QAccessible::installUpdateHandler(nullptr);
+    QAccessible::updateAccessibility(&event);
+    QAccessible::installUpdateHandler(mendEvent);
+}
+
+// Qt 5 tells screen readers each letter that is typed, also where the window shows dots. And it
+// tells them that the cursor has moved in a field before it tells of the focus: they take that for
+// typing, and don't say what the field asks for.
+void mendEvent(QAccessibleEvent* event) {
+    auto* const field = qobject_cast<QLineEdit*>(event->object());
+    if (field && field == gettingFocus)
+        return;
+    const bool isSecret = field && field->echoMode() != QLineEdit::Normal;
+    switch (isSecret ? event->type() : QAccessible::InvalidEvent) {
+        case QAccessible::TextInserted: {
+            const auto* typed = static_cast<QAccessibleTextInsertEvent*>(event);
+            return tellScreenReaders(QAccessibleTextInsertEvent(field, typed->changePosition(),
+                                                                dots(typed->textInserted())));
+        }
+        case QAccessible::TextRemoved: {
+            const auto* deleted = static_cast<QAccessibleTextRemoveEvent*>(event);
+            return tellScreenReaders(QAccessibleTextRemoveEvent(field, deleted->changePosition(),
+                                                                dots(deleted->textRemoved())));
+        }
+        case QAccessible::TextUpdated: {
+            const auto* changed = static_cast<QAccessibleTextUpdateEvent*>(event);
+            return tellScreenReaders(QAccessibleTextUpdateEvent(field, changed->changePosition(),
+                                                                dots(changed->textRemoved()),
+                                                                dots(changed->textInserted())));
+        }
+        default:
+            tellScreenReaders(std::move(*event));
+    }
+}
+
 }  // namespace
 
 detail::ApplicationArguments::ApplicationArguments() {
@@ -108,6 +159,10 @@ detail::ApplicationArguments::ApplicationArguments() {
 }
 
 HarlApplication::HarlApplication() : QApplication(count, texts.data()) {
+    const auto others = QAccessible::installUpdateHandler(mendEvent);
+    if (others != mendEvent)
+        nextHandler = others;
+
     // Qt has taken the user's locale, but numbers in files and messages have a point.
     std::setlocale(LC_NUMERIC, "C");
 
@@ -142,7 +197,20 @@ void HarlApplication::speak(const std::string& locale, const std::string& pack) 
     sendEvent(instance(), &change);
 }
 
+// Qt 5 gives the number of the object that came last to the next one, once it is gone. Screen
+// readers take the one for the other, and don't say the text of a second message box.
+void HarlApplication::keepLastNumber() {
+    auto next = std::make_unique<QWidget>();
+    QAccessible::queryAccessibleInterface(next.get());
+    m_lastNumber = std::move(next);
+}
+
 bool HarlApplication::notify(QObject* receiver, QEvent* event) {
+    const auto* const widget = qobject_cast<QWidget*>(receiver);
+    if (event->type() == QEvent::Hide && widget && widget->isWindow())
+        keepLastNumber();
+    const QScopedValueRollback focus(gettingFocus,
+                                     event->type() == QEvent::FocusIn ? receiver : gettingFocus);
     try {
         return QApplication::notify(receiver, event);
     } catch (const ev::ExitException& exit) {

@@ -1,6 +1,8 @@
 #pragma once
 
 #include <QApplication>
+#include <QWidget>
+#include <memory>
 #include <vector>
 
 #include "runtime/signals.h"
@@ -46,6 +48,9 @@ protected:
     bool event(QEvent* event) override;
 
 private:
+    void keepLastNumber();
+
     GraphicsProvider m_graphics;
     ev::QueueQt m_queue;
+    std::unique_ptr<QWidget> m_lastNumber;
 };

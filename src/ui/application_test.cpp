@@ -1,10 +1,14 @@
 #include "ui/application.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
+#include <QAccessible>
 #include <QFileOpenEvent>
+#include <QLabel>
+#include <QLineEdit>
 #include <QTimer>
 #include <clocale>
+#include <optional>
 #include <stdexcept>
 
 #include "log/config.h"
@@ -12,6 +16,8 @@
 #include "nls/translator.h"
 #include "runtime/event_queue.h"
 #include "ui/testing.h"
+
+using testing::ElementsAre;
 
 namespace {
 
@@ -62,6 +68,79 @@ TEST(HarlApplication, takesLinks) {
 
     QFileOpenEvent nothing{QUrl()};
     EXPECT_FALSE(QCoreApplication::sendEvent(&application, &nothing));
+}
+
+std::vector<std::string> heard;  // by a screen reader
+void hear(QAccessibleEvent* event) {
+    const auto* cursor = dynamic_cast<QAccessibleTextCursorEvent*>(event);
+    const int position = cursor ? cursor->cursorPosition() : 0;
+    QString text;
+    if (const auto* typed = dynamic_cast<QAccessibleTextInsertEvent*>(event))
+        text = "+" + typed->textInserted();
+    if (const auto* deleted = dynamic_cast<QAccessibleTextRemoveEvent*>(event))
+        text = "-" + deleted->textRemoved();
+    if (const auto* changed = dynamic_cast<QAccessibleTextUpdateEvent*>(event))
+        text = changed->textRemoved() + ">" + changed->textInserted();
+    heard.push_back(std::to_string(position) + text.toStdString());
+}
+
+// Qt itself tells them nothing on the screen of the tests.
+struct ScreenReader : testing::Test {
+    ScreenReader() {
+        QAccessible::installUpdateHandler(hear);
+        m_application.emplace();
+        mend = QAccessible::installUpdateHandler(nullptr);
+        heard.clear();
+    }
+
+    std::optional<TestApplication> m_application;
+    QAccessible::UpdateHandler mend;
+};
+
+TEST_F(ScreenReader, hearsDotsInPlaceOfAPassword) {
+    const auto hearing = [this](QLineEdit::EchoMode mode) {
+        heard.clear();
+        QLineEdit field;
+        field.setEchoMode(mode);
+        QAccessibleTextInsertEvent typed(&field, 2, "pä");
+        QAccessibleTextRemoveEvent deleted(&field, 1, "ä");
+        QAccessibleTextUpdateEvent changed(&field, 0, "p", "s3cret");
+        QAccessibleTextCursorEvent moved(&field, 4);
+        for (QAccessibleEvent* event :
+             std::initializer_list<QAccessibleEvent*>{&typed, &deleted, &changed, &moved})
+            mend(event);
+        return heard;
+    };
+    EXPECT_THAT(hearing(QLineEdit::Normal), ElementsAre("4+pä", "1-ä", "6p>s3cret", "4"));
+    EXPECT_THAT(hearing(QLineEdit::Password), ElementsAre("4+••", "1-•", "6•>••••••", "4"));
+}
+
+TEST_F(ScreenReader, hearsOfTheFocusBeforeTheCursor) {
+    struct Field : QLineEdit {
+        void focusInEvent(QFocusEvent*) override { move(); }
+        void move() {
+            QAccessibleTextCursorEvent moved(this, 7);
+            mend(&moved);
+        }
+        QAccessible::UpdateHandler mend;
+    } field;
+    field.mend = mend;
+    QFocusEvent focus(QEvent::FocusIn, Qt::TabFocusReason);
+    QCoreApplication::sendEvent(&field, &focus);
+    EXPECT_THAT(heard, ElementsAre());
+    field.move();
+    EXPECT_THAT(heard, ElementsAre("7"));
+}
+
+TEST_F(ScreenReader, takesNoWindowForTheLastOne) {
+    const auto showText = [] {
+        QLabel window("text");
+        window.show();
+        const auto number = QAccessible::uniqueId(QAccessible::queryAccessibleInterface(&window));
+        window.hide();
+        return number;
+    };
+    EXPECT_NE(showText(), showText());
 }
 
 // That of the tests has 100 DPI, as X servers say that know the size of their monitor.

@@ -15,6 +15,7 @@
 #include <algorithm>
 
 #include "nls/text.h"
+#include "ui/read_only_text.h"
 
 namespace QMessageBoxFactory {
 
@@ -37,10 +38,10 @@ int widthOfTitle(const QString& title) {
 // `most` is what the screen has room for.
 QTextEdit* makeDetailsView(const QString& details, int most) {
     auto* view = new QTextEdit;
-    view->setReadOnly(true);
     view->setFont(QFontDatabase::systemFont(QFontDatabase::FixedFont));
     view->setLineWrapMode(QTextEdit::NoWrap);
     view->setPlainText(details);
+    makeReadOnly(*view);
     view->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::MinimumExpanding);
     const int borders = view->verticalScrollBar()->sizeHint().width() + 2 * view->frameWidth();
     view->setMinimumWidth(std::min(int(view->document()->idealWidth()) + borders, most));
@@ -91,7 +92,6 @@ void addDetails(QMessageBox& box, const QString& details, Position position) {
     auto* view = makeDetailsView(details, std::min(std::max(width / 2, width - 520), 950));
     auto* button = new QPushButton(box.style()->standardIcon(QStyle::SP_CommandLink),
                                    QString::fromStdString(TR("&Details")));
-    button->setAutoDefault(false);
 
     grid->removeWidget(buttons);
     auto* lastRow = new QHBoxLayout;

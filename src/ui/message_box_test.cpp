@@ -4,6 +4,7 @@
 
 #include <QAbstractButton>
 #include <QCheckBox>
+#include <QKeyEvent>
 #include <QPushButton>
 #include <QScreen>
 #include <QSettings>
@@ -58,7 +59,8 @@ TEST_F(MessageBoxTest, returnsTheAnswerAndDeletesTheBox) {
               QMessageBox::Yes);
     EXPECT_EQ(answerAfter([](auto& box) { box.done(0); }), QMessageBox::Cancel);
     EXPECT_EQ(answerAfter([](auto& box) { box.done(QMessageBox::Close); }), QMessageBox::Cancel);
-    EXPECT_TRUE(QApplication::topLevelWidgets().isEmpty());
+    for (const QWidget* window : QApplication::topLevelWidgets())
+        EXPECT_FALSE(qobject_cast<const QMessageBox*>(window));
 }
 
 TEST_F(MessageBoxTest, survivesTheEndOfItsParent) {
@@ -79,7 +81,9 @@ TEST_F(MessageBoxTest, growsByTheDetailsOnDemand) {
         EXPECT_FALSE(view->isVisible());
 
         const int height = box.height();
-        button->click();
+        button->setFocus();
+        QKeyEvent enter(QEvent::KeyPress, Qt::Key_Return, Qt::NoModifier);
+        QCoreApplication::sendEvent(button, &enter);
         QCoreApplication::processEvents();
         EXPECT_TRUE(view->isVisible());
         EXPECT_FALSE(button->isEnabled());

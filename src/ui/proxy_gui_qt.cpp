@@ -65,6 +65,7 @@ public:
         form->addRow(translated("Proxy:"), proxyName);
         form->addRow(translated("Username:"), m_username);
         form->addRow(translated("Password:"), m_password);
+        m_username->setAccessibleDescription(translated("Proxy:") + " " + proxyName->text());
         layout->addLayout(form);
         layout->addWidget(buttons);
 

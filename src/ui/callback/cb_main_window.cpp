@@ -18,6 +18,7 @@
 #include "ui/application.h"
 #include "ui/callback/pages.h"
 #include "ui/forms/form_maker_qt.h"
+#include "ui/forms/screen_reader.h"
 #include "ui/message_box.h"
 
 using namespace std::chrono_literals;
@@ -138,10 +139,12 @@ void CBMainWindow::showPage(QWidget* page) {
     m_line->setVisible(hasPicture);
 
     m_pages->setCurrentWidget(page);
+    // Where people wait or read, this is all that a screen reader meets.
+    m_cancel->setAccessibleDescription(page->accessibleDescription());
     if (page == m_survey)
         m_survey->focusFirstField();
     else
-        (page->focusProxy() ? page : m_cancel)->setFocus(Qt::TabFocusReason);
+        takeFocusTo(*(page->focusProxy() ? page : m_cancel));
 }
 
 void CBMainWindow::goOn() {
@@ -198,7 +201,8 @@ void CBMainWindow::offerMethods(const Behavior& behavior) {
     m_methods = makeScrolling(list);
     m_pages->addWidget(m_methods);
     auto* layout = makeLayout<QVBoxLayout>(list, {}, 14);
-    layout->addWidget(makeText(translated("How do you want to start?")));
+    auto* question = makeText(translated("How do you want to start?"));
+    layout->addWidget(question);
 
     std::vector<QAbstractButton*> methods;
     const auto offer = [&](GraphicsProvider::Icon icon, const QString& text, auto choose) {
@@ -238,6 +242,7 @@ void CBMainWindow::offerMethods(const Behavior& behavior) {
         close();
         return;
     }
+    methods.front()->setAccessibleDescription(question->text());
     m_methods->setFocusProxy(methods.front());
     showPage(m_methods);
     if (methods.size() > 1)

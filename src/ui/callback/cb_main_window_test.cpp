@@ -293,6 +293,15 @@ TEST_F(Wizard, showsTheMessagesOfTheAppliance) {
     EXPECT_EQ(text->toPlainText().toStdString(), "\n\nA <b>\n\n" + std::string(4095, 'b'));
     EXPECT_FALSE(find<QPushButton>("Next")->isEnabled());
 
+    // As a screen reader does: first on the button, then in the text.
+    const std::string said = "A <b>\n\n" + std::string(4095, 'b');
+    EXPECT_EQ(m_window->focusWidget(), find<QPushButton>("Cancel"));
+    EXPECT_EQ(m_window->focusWidget()->accessibleDescription().toStdString(), said);
+    press(Qt::Key_Tab);
+    EXPECT_EQ(m_window->focusWidget()->accessibleDescription().toStdString(), said);
+    press(Qt::Key_Down);
+    EXPECT_EQ(text->textCursor().blockNumber(), 1);
+
     behavior.messages.set(std::vector<std::string>(200, std::string(4096, 'c')));
     open(behavior);
     EXPECT_EQ(find<QPlainTextEdit>()->toPlainText().count("\n\n"), 64);

@@ -12,6 +12,8 @@
 #include "text/utf.h"
 #include "ui/application.h"
 #include "ui/forms/plain_text_edit.h"
+#include "ui/forms/screen_reader.h"
+#include "ui/read_only_text.h"
 
 namespace {
 
@@ -62,6 +64,7 @@ QWidget* makeWaitingPage(const QString& text) {
         &HarlApplication::graphics().findMovie(GraphicsProvider::Movie::LargeSpinner));
 
     auto* page = new QWidget;
+    page->setAccessibleDescription(text);
     auto* layout = makeLayout<QVBoxLayout>(page, {}, 14);
     layout->addStretch();
     layout->addWidget(spinner, 0, Qt::AlignHCenter);
@@ -72,8 +75,9 @@ QWidget* makeWaitingPage(const QString& text) {
 
 QWidget* makeMessagesPage(const std::vector<std::string>& messages) {
     auto* text = new PlainTextEdit(joinMessages(messages));
-    text->setReadOnly(true);
+    makeReadOnly(*text);
     auto* page = new QWidget;
+    page->setAccessibleDescription(text->accessibleDescription());
     auto* layout = makeLayout<QVBoxLayout>(page, {}, 28);
     layout->addWidget(text);
     layout->addWidget(
@@ -147,6 +151,6 @@ bool AccessKeyPage::validate() {
     m_error->setVisible(isMissing);
     m_edit->setAccessibleDescription(isMissing ? m_error->text() : QString());
     if (isMissing)
-        m_edit->setFocus(Qt::TabFocusReason);
+        takeFocusTo(*m_edit);
     return !isMissing;
 }

@@ -4,6 +4,8 @@
 #include <QCheckBox>
 #include <QComboBox>
 #include <QCoreApplication>
+#include <QGroupBox>
+#include <QGuiApplication>
 #include <QImageReader>
 #include <QLabel>
 #include <QLineEdit>
@@ -24,6 +26,7 @@
 #include "platform/folders.h"
 #include "text/utf.h"
 #include "ui/forms/plain_text_edit.h"
+#include "ui/forms/screen_reader.h"
 
 namespace {
 
@@ -206,15 +209,23 @@ Input makeListBox(const FormFieldDef& field) {
             }};
 }
 
+Input makeCheckBox(const FormFieldDef& field) {
+    auto* box = new Wrapping<QCheckBox>(field.label);
+    box->setChecked(!initialInput(field).chosen.empty());
+    return {box, [box] { return box->isChecked() ? FormInput{.chosen = {0}} : FormInput{}; }};
+}
+
 // One button for each option.
 template <class Button>
-Input makeButtons(const std::vector<FormFieldDef::Option>& options,
-                  const std::set<size_t>& chosen) {
-    auto* group = new QWidget;
+Input makeButtons(const FormFieldDef& field) {
+    const std::set<size_t> chosen = initialInput(field).chosen;
+    // Screen readers say the name of such a box to whoever enters it.
+    auto* group = new QGroupBox;
+    group->setStyleSheet("QGroupBox { border: none; margin: 0; padding: 0 }");
     auto* layout = new QVBoxLayout(group);
     layout->setContentsMargins(0, 0, 0, 0);
     std::vector<Button*> buttons;
-    for (const auto& option : options) {
+    for (const auto& option : field.selectableValues) {
         auto* button = new Wrapping<Button>(option.label);
         button->setChecked(chosen.contains(buttons.size()));
         layout->addWidget(button);
@@ -229,6 +240,22 @@ Input makeButtons(const std::vector<FormFieldDef::Option>& options,
                 }
                 return input;
             }};
+}
+
+// Of a list screen readers say neither its name nor what is chosen, only the label beside it.
+QLabel* makeSpokenLabel(QComboBox* list) {
+    auto* label = new QLabel;
+    label->setTextFormat(Qt::PlainText);
+    label->setBuddy(list);
+    label->hide();
+    const auto tell = [label, list] {
+        label->setText(buttonText(list->accessibleName() + ": " + list->currentText()));
+        if (list->hasFocus())
+            sayToScreenReaders(*list, list->currentText());
+    };
+    QObject::connect(list, &QComboBox::currentTextChanged, label, tell);
+    tell();
+    return label;
 }
 
 QPixmap loadImage(const FormFieldDef& field) {
@@ -265,17 +292,15 @@ Input makeInput(const FormFieldDef& field) {
         case FormDisplayType::MultilineText:
             return makeMultilineEdit(field);
         case FormDisplayType::Checkbox:
-            return makeButtons<QCheckBox>({{field.label, "1"}}, initialInput(field).chosen);
+            return makeCheckBox(field);
         case FormDisplayType::Select:
             if (field.visibleRows > 0)
                 return makeListBox(field);
-            return field.radioButtons ? makeButtons<QRadioButton>(field.selectableValues,
-                                                                  initialInput(field).chosen)
-                                      : makeDropDown(field);
+            return field.radioButtons ? makeButtons<QRadioButton>(field) : makeDropDown(field);
         case FormDisplayType::MultiSelect:
             if (field.visibleRows > 0)
                 return makeListBox(field);
-            return makeButtons<QCheckBox>(field.selectableValues, initialInput(field).chosen);
+            return makeButtons<QCheckBox>(field);
         case FormDisplayType::Button:
             return makeButton(field);
         default:
@@ -347,14 +372,15 @@ QLayout* CFormMaker_Qt::makeRow(const FormFieldDef& field, const Row& row) {
 
     auto* line = new QHBoxLayout;  // the rest of it is free when the input is narrow
     line->addWidget(row.input, 1);
-    // Of a list screen readers say no name of its own, only that of a label beside it.
-    if (qobject_cast<QComboBox*>(row.input)) {
-        auto* spoken = new QLabel(buttonText(row.input->accessibleName()));
-        spoken->setTextFormat(Qt::PlainText);
-        spoken->setBuddy(row.input);
-        spoken->hide();
-        line->addWidget(spoken);
-    }
+    if (auto* list = qobject_cast<QComboBox*>(row.input))
+        line->addWidget(makeSpokenLabel(list));
+    if (auto* text = qobject_cast<QPlainTextEdit*>(row.input))
+        connect(text, &QPlainTextEdit::cursorPositionChanged, m_area, [this, text] {
+            if (QGuiApplication::mouseButtons())
+                return;  // or a selection would run away from the mouse
+            text->ensureCursorVisible();
+            m_area->ensureWidgetVisible(text, 0, 0);
+        });
     line->addStretch();
     auto* below = new QVBoxLayout;
     below->setContentsMargins(hasOwnText ? 0 : indent, 0, 0, 0);
@@ -377,7 +403,7 @@ void CFormMaker_Qt::focusFirstField() {
 
 void CFormMaker_Qt::focus(size_t field) {
     const Row& row = m_rows[field];
-    row.input->setFocus(Qt::TabFocusReason);
+    takeFocusTo(*row.input);
     // Errors that have just appeared move what lies below them.
     QCoreApplication::sendPostedEvents(nullptr, QEvent::LayoutRequest);
     m_area->ensureWidgetVisible(row.input);
@@ -392,7 +418,8 @@ void CFormMaker_Qt::showError(size_t field, const std::string& message) {
     const QString text = QString::fromStdString(message);
     error->setText(text);
     error->setVisible(!text.isEmpty());
-    input->setAccessibleDescription(text);
+    // Of a group people meet the button that has the focus.
+    (input->focusProxy() ? input->focusProxy() : input)->setAccessibleDescription(text);
 }
 
 SecureBuffer CFormMaker_Qt::readPassword(size_t field) const {

@@ -142,13 +142,54 @@ TEST_F(Forms, leaveTheWheelToTheForm) {
     EXPECT_EQ(list->currentIndex(), 0);
 }
 
-TEST_F(Forms, haveScreenReadersSayTheQuestionOfAList) {
-    auto& form = show(describeForm(
-        {{{"nm", "a"}, {"dt", "6"}, {"lb", "R&D"}, {"mnsv", "1"}, {"svl", "A"}, {"svv", "a"}}}));
-    auto* list = QAccessible::queryAccessibleInterface(form.findChild<QComboBox*>());
-    const auto labels = list->relations(QAccessible::Label);
+TEST_F(Forms, haveScreenReadersSayQuestionsAndChoices) {
+    std::vector<std::map<std::string, std::string>> fields{{{"nm", "a"}, {"dt", "6"}},
+                                                           {{"nm", "b"}, {"dt", "6"}, {"dh", "1"}},
+                                                           {{"nm", "c"}, {"dt", "4"}}};
+    for (auto& field : fields)
+        field.insert({{"lb", "R&D"}, {"mnsv", "1"}, {"svl", "A"}, {"svv", "a"}});
+    auto& form = show(describeForm(fields));
+    auto* list = form.findChild<QComboBox*>();
+    const auto said = [](QWidget* widget) { return QAccessible::queryAccessibleInterface(widget); };
+    const auto labels = said(list)->relations(QAccessible::Label);
     ASSERT_EQ(labels.size(), 1);
-    EXPECT_EQ(labels[0].first->text(QAccessible::Name), "R&D, required");
+    EXPECT_EQ(labels[0].first->text(QAccessible::Name), "R&D, required: - Choose -");
+    list->setCurrentIndex(1);
+    EXPECT_EQ(labels[0].first->text(QAccessible::Name), "R&D, required: A");
+
+    EXPECT_FALSE(form.validate());
+    auto* button = form.findChild<QRadioButton*>();
+    EXPECT_EQ(said(button)->parent()->role(), QAccessible::Grouping);
+    EXPECT_EQ(said(button)->parent()->text(QAccessible::Name), "R&D, required");
+    EXPECT_EQ(said(button)->text(QAccessible::Description), "Please select an option.");
+    EXPECT_EQ(said(form.findChild<QCheckBox*>())->text(QAccessible::Name), "R&D, required");
+}
+
+TEST_F(Forms, haveScreenReadersSayAnErrorWhereTheFocusIsAlready) {
+    auto& form = show(describeForm({{{"nm", "a"}, {"dt", "1"}, {"mntl", "1"}}}));
+    EXPECT_FALSE(form.validate());
+    auto* news = QAccessible::queryAccessibleInterface(form.findChild<QWidget*>("news"));
+    ASSERT_TRUE(news);
+    EXPECT_EQ(news->role(), QAccessible::Notification);
+    EXPECT_EQ(news->text(QAccessible::Name), "Please enter a value.");
+}
+
+TEST_F(Forms, showTheLineThatIsTyped) {
+    auto& form = show(describeForm({{{"nm", "a"}, {"dt", "3"}}, {{"nm", "b"}, {"dt", "3"}}}));
+    form.resize(400, 200);
+    QApplication::processEvents();
+    auto* text = form.findChildren<QPlainTextEdit*>().at(1);
+    text->setFocus(Qt::TabFocusReason);
+    const auto seesCursor = [&] {
+        QApplication::processEvents();
+        return text->viewport()->visibleRegion().contains(text->cursorRect().center());
+    };
+    for (int line = 1; line <= 20; ++line) {
+        text->insertPlainText("\nline");
+        EXPECT_TRUE(seesCursor()) << line;
+    }
+    text->moveCursor(QTextCursor::Start);
+    EXPECT_TRUE(seesCursor());
 }
 
 TEST_F(Forms, breakLongTextsIntoLines) {
