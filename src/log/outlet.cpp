@@ -171,8 +171,9 @@ private:
 }  // namespace
 
 host::Descriptor openLogFile(const std::string& path) {
-    return host::Descriptor(
-        open(path.c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC | O_NOCTTY, 0666));
+    // Whoever has the file or its folder can have others wait for him, by a lease or a pipe.
+    return host::Descriptor(open(
+        path.c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC | O_NOCTTY | O_NONBLOCK, 0666));
 }
 std::shared_ptr<Sink> makeFileSink(std::string path, Rotation rotation) {
     return std::make_shared<FileSink>(std::move(path), rotation);
