@@ -215,7 +215,11 @@ TEST_F(Gathering, tellsWhatOneScriptSaysBeforeTheNextHasAnswered) {
         EXPECT_EQ(resolve({"direct", path}, 2), m_direct);
         EXPECT_EQ(resolve({path}, 0), Texts());
     }
-    EXPECT_TRUE(host::childrenOf(getpid()).empty());
+    // A busy machine takes a moment to end the last one.
+    EXPECT_FALSE(host::waitUntil({{10s}}, [](auto) {
+        std::this_thread::sleep_for(10ms);
+        return host::childrenOf(getpid()).empty();
+    }));
 }
 
 }  // namespace

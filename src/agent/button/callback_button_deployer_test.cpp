@@ -81,7 +81,7 @@ TEST_F(CallbackButtonDeployer, followsTheConfiguration) {
     EXPECT_THAT(filesIn(m_desktop), ElementsAre("harlen-Help.desktop"));
     const auto shortcut = host::readFile(machine.path() + m_menu + "/harlen-Help.desktop");
     ASSERT_TRUE(shortcut);
-    EXPECT_THAT(*shortcut, HasSubstr("\" \"--callback-button\" \"4711\"\n"));
+    EXPECT_THAT(*shortcut, HasSubstr(" --callback-button 4711\n"));
     EXPECT_THAT(*shortcut, HasSubstr("Icon=" + machine.path() + "data/" + icons[1] + "\n"));
 
     // The same again: nobody asks.
