@@ -234,11 +234,13 @@ void KnownProxies::endLogon(const ProxyServer& proxy,
 }
 
 bool KnownProxies::mayLogOnInClear(const ProxyServer& proxy) {
-    presentNetwork();  // may take a moment, and then the gateway is known below
-    const std::lock_guard lock(m_mutex);
-    Record& record = at(proxy);
-    if (record.isClear || record.hidden == 0)
+    std::unique_lock lock(m_mutex);
+    if (const Record& record = at(proxy); record.isClear || record.hidden == 0)
         return true;
+    lock.unlock();
+    presentNetwork();  // may take a moment, and then the gateway is known below
+    lock.lock();
+    Record& record = at(proxy);
     // Whichever of the two times is wrong: the days begin anew.
     if (const int64_t now = clocks::wallSeconds(); record.hidden > now) {
         record.hidden = now;
