@@ -610,7 +610,7 @@ remove_agent() {
 
     # This file goes last: until then it can be run again, whatever has ended it. Then the marker,
     # without which the folder would be in the way of the next installation.
-    set -- "$data/secure" "$data"/*.rdf "$base/data" "$base/tavlo.ini" \
+    set -- "$data/secure" "$data/job-output" "$data"/*.rdf "$base/data" "$base/tavlo.ini" \
         "$autostart/harlen-ui.desktop" "$applications/harlen-screen.desktop" \
         "$units/harlen-services.service" "$logs"/harlen.log* "$logs"/harlen-*.log \
         "$products" "$state/services" "$state/trust"

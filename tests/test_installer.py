@@ -372,6 +372,7 @@ class Installer(unittest.TestCase):
         data.symlink_to("../disk")
         self.machine.install(setup, f"INSTALLDIR={data.parent}")
         self.await_login(OLD)
+        (data / "job-output").mkdir()
         self.machine.install(data.parent / "agent/setup", "--remove")
         self.assertEqual([*(self.machine.folder / "disk").iterdir()], [])
 
