@@ -206,11 +206,13 @@ void HarlApplication::keepLastNumber() {
 }
 
 bool HarlApplication::notify(QObject* receiver, QEvent* event) {
+    // Others get events of other threads, too. ThreadSanitizer doesn't see Qt's locks between them.
     const auto* const widget = qobject_cast<QWidget*>(receiver);
-    if (event->type() == QEvent::Hide && widget && widget->isWindow())
+    const QEvent::Type type = widget ? event->type() : QEvent::None;
+    if (type == QEvent::Hide && widget->isWindow())
         keepLastNumber();
     const QScopedValueRollback focus(gettingFocus,
-                                     event->type() == QEvent::FocusIn ? receiver : gettingFocus);
+                                     type == QEvent::FocusIn ? receiver : gettingFocus);
     try {
         return QApplication::notify(receiver, event);
     } catch (const ev::ExitException& exit) {
