@@ -145,18 +145,6 @@ TEST(LogConfig, keepsSoManyOldFiles) {
     EXPECT_THAT(log.lines("agent.log"), ElementsAre("after a clean-up"));
 }
 
-TEST(LogConfig, waitsForNobodyAtTheOtherEnd) {
-    const TestLog log;
-    mkfifo(log.path("agent.log").c_str(), 0666);
-    log.configure(
-        "[tavlo/a]\noutput=agent.log\ncategory.TEST=Info\nannouncements=0\ninclude_prefix=0\n");
-    LOG(TEST, INFO) << "line";
-    tavlo::flush();
-    std::filesystem::remove(log.path("agent.log"));
-    LOG(TEST, INFO) << "next line";
-    EXPECT_THAT(log.lines(), ElementsAre("line", "next line"));
-}
-
 TEST(LogConfig, letsNobodyElseReadTheNextFile) {
     for (const char* count : {"0", "1"}) {
         const TestLog log;

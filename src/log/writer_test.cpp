@@ -1,6 +1,7 @@
 #include "log/writer.h"
 
 #include <gmock/gmock.h>
+#include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -164,8 +165,12 @@ TEST(Writer, keepsLinesUntilTheirFileCanBeWritten) {
     LOG(TEST, INFO) << "early";
     tavlo::flush();
     std::filesystem::create_directory(log.path("agent"));
+    mkfifo(log.path("agent/a.log").c_str(), 0666);  // that nobody reads
+    LOG(TEST, INFO) << "still early";
+    tavlo::flush();
+    std::filesystem::remove(log.path("agent/a.log"));
     LOG(TEST, INFO) << "late";
-    EXPECT_THAT(log.lines("agent/a.log"), ElementsAre("early", "late"));
+    EXPECT_THAT(log.lines("agent/a.log"), ElementsAre("early", "still early", "late"));
 }
 
 TEST(WriterDeathTest, writesEverythingBeforeTheProcessEnds) {

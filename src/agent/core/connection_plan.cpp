@@ -281,7 +281,8 @@ void ConnectionPlan::planAfterFailure(const ConnectionEnd& end, const Moment& no
     } else if (m_quickTries > 0) {
         --m_quickTries;
         if (!m_home.empty()) {
-            m_hasSearched &= m_quickTries > 0;
+            if (m_quickTries == 0)
+                m_hasSearched = false;  // all others have been tried, so one may help again
             policy().reconnectAfterOthers(now);
         } else if (isAnotherNext()) {
             policy().reconnectAtOnce();
