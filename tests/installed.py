@@ -272,7 +272,7 @@ class Machine:
 def machine_and_appliance(build, report=lambda text: None):
     """A machine without an agent, and the appliance whose site it belongs to. The appliance's
     events are told to `report`."""
-    with (tempfile.TemporaryDirectory(prefix="harlen-") as folder,
+    with (tempfile.TemporaryDirectory(prefix="harlen-", dir="/var/tmp") as folder,
           running(sys.executable, "-B", SOURCE / "tests/appliance", "--json",
                   stdin=subprocess.PIPE, stdout=subprocess.PIPE) as process):
         machine = Machine(Path(folder), build)

@@ -48,7 +48,7 @@ class MakeInstaller(unittest.TestCase):
         folder = self.folder / "publisher"
         certificates.make_publisher(folder, "Development")
         openssl("x509", "-in", folder / "publisher.pem", "-signkey", folder / "publisher.key",
-                "-days", "-1", "-out", folder / "expired.pem")
+                "-days", "0", "-out", folder / "expired.pem")
         certificates.make(folder, ["acme.example"])
         openssl("pkcs12", "-export", "-passout", "pass:", "-inkey", folder / "publisher.key",
                 "-in", folder / "publisher.pem", "-certfile", folder / "issuer.pem",

@@ -1,0 +1,17 @@
+# Runs in ctest, and every test inherits it: tests see the same surroundings wherever they run, and
+# neither open windows on a developer's desktop nor record it.
+set(ENV{TZ} UTC)
+set(ENV{QT_QPA_PLATFORM} offscreen)
+set(ENV{PULSE_SERVER} unix:/dev/null)
+foreach(name DISPLAY WAYLAND_DISPLAY QT_SCALE_FACTOR VERSION
+        http_proxy https_proxy all_proxy no_proxy)
+  string(TOUPPER ${name} capitals)
+  unset(ENV{${name}})
+  unset(ENV{${capitals}})
+endforeach()
+
+# Hardened machines start no programs from there, and tests make some.
+execute_process(COMMAND findmnt -n -o OPTIONS -T /tmp OUTPUT_VARIABLE options)
+if(options MATCHES noexec)
+  set(ENV{TMPDIR} /var/tmp)
+endif()
