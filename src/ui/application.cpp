@@ -7,6 +7,7 @@
 #include <QLocale>
 #include <QScopedValueRollback>
 #include <QScreen>
+#include <QTimer>
 #include <QTranslator>
 #include <QWidget>
 #include <QWindow>
@@ -211,6 +212,10 @@ bool HarlApplication::notify(QObject* receiver, QEvent* event) {
     const QEvent::Type type = widget ? event->type() : QEvent::None;
     if (type == QEvent::Hide && widget->isWindow())
         keepLastNumber();
+    // On Xorg GNOME before 46 misses what a window draws while its frame appears or gets another
+    // title.
+    if ((type == QEvent::Show || type == QEvent::WindowTitleChange) && widget->isWindow())
+        QTimer::singleShot(500, widget, qOverload<>(&QWidget::update));
     const QScopedValueRollback focus(gettingFocus,
                                      type == QEvent::FocusIn ? receiver : gettingFocus);
     try {

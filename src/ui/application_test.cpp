@@ -143,6 +143,24 @@ TEST_F(ScreenReader, takesNoWindowForTheLastOne) {
     EXPECT_NE(showText(), showText());
 }
 
+// Desktops may have missed the first time.
+TEST(HarlApplication, hasWindowsDrawOnceMore) {
+    TestApplication application;
+    struct : QWidget {
+        void paintEvent(QPaintEvent*) override {
+            if (--awaited == 0)
+                QCoreApplication::quit();
+        }
+        int awaited = 2;
+    } window;
+    QTimer::singleShot(10'000, &application, [] { QCoreApplication::exit(1); });
+    window.show();
+    ASSERT_EQ(application.exec(), 0);
+    window.awaited = 1;
+    window.setWindowTitle("Help");
+    EXPECT_EQ(application.exec(), 0);
+}
+
 // That of the tests has 100 DPI, as X servers say that know the size of their monitor.
 TEST(HarlApplication, takesNoScaleFromTheMonitor) {
     EXPECT_EQ(TestApplication().devicePixelRatio(), 1);
