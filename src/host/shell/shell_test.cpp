@@ -33,8 +33,8 @@ protected:
     std::string read(const std::string& name) const { return host::contentOf(path(name)); }
     // A program that writes its arguments to the file "told".
     std::string tellingProgram(const std::string& name) const {
-        std::ofstream(path(name)) << "#!/bin/sh\nprintf '%s.' \"$@\" >" << path("new") << "\nmv "
-                                  << path("new") << " " << path("told") << "\n";
+        std::ofstream(path(name)) << "#!/bin/sh\nprintf '%s.' \"$@\" >" << path("new")
+                                  << "\n/bin/mv " << path("new") << " " << path("told") << "\n";
         fs::permissions(path(name), fs::perms(0755));
         return path(name);
     }
@@ -114,7 +114,8 @@ TEST_F(Shell, whatIsOnTheDesktopOfAllUsersIsOnEachOnes) {
     for (const char* entry :
          {"desktop/harlen-Help.desktop ", "home/Desktop/harlen-Help.desktop "}) {
         const std::string mark = "set -t string " + path(entry) + "metadata::";
-        marks += mark + "xfce-exe-checksum [0-9a-f]{64}\n" + mark + "trust true\n";
+        marks += mark + "xfce-exe-checksum [0-9a-f]{64}\n" + mark + "trust true\n" + mark +
+                 "trusted true\n";
     }
     EXPECT_THAT(read("marks"), testing::MatchesRegex(marks));
     EXPECT_EQ(read("home/Desktop/harlen-Mine.desktop"), "mine");
@@ -146,6 +147,7 @@ TEST_F(Shell, programsStartAndTheRestIsOpened) {
     EXPECT_TRUE(host::openTarget(program, {"a b", "c"}));
     EXPECT_EQ(told(), "a b.c.");
 
+    setenv("PATH", path("bin").c_str(), 1);  // desktops have an xdg-open
     std::ofstream(path("-document"));
     fs::current_path(m_machine.path());
     EXPECT_EQ(host::openTarget("-document").code(), Error::NoProgramForTarget);

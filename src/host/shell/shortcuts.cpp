@@ -90,8 +90,8 @@ Result<std::string> pathOf(std::string_view title, const ShortcutPlace& place) {
     return folderOf(place).append("harlen-").append(title).append(".desktop");
 }
 
-// Xfce and LXQt ask whether to start what is on the desktop, until the user has it written down
-// that he trusts it, for Xfce this very content.
+// Xfce, LXQt and the icons that GNOME can have don't just start what is on the desktop, until the
+// user has it written down that he trusts it, for Xfce this very content.
 void trust(const std::string& entry) {
     const auto mark = [&](const std::string& name, const std::string& value) {
         // Who keeps it runs for the user, and may not answer.
@@ -100,7 +100,8 @@ void trust(const std::string& entry) {
         return done && done->exitCode == 0;
     };
     const auto sum = run({"sha256sum", "-z", entry});
-    if (!sum || !mark("xfce-exe-checksum", sum->text.substr(0, 64)) || !mark("trust", "true"))
+    if (!sum || !mark("xfce-exe-checksum", sum->text.substr(0, 64)) || !mark("trust", "true") ||
+        !mark("trusted", "true"))
         return;
     // LXQt reads the mark only of what has changed since.
     utimensat(AT_FDCWD, entry.c_str(), nullptr, AT_SYMLINK_NOFOLLOW);
