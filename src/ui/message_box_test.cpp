@@ -86,6 +86,7 @@ TEST_F(MessageBoxTest, growsByTheDetailsOnDemand) {
         QCoreApplication::sendEvent(button, &enter);
         QCoreApplication::processEvents();
         EXPECT_TRUE(view->isVisible());
+        EXPECT_FALSE(view->testAttribute(Qt::WA_InputMethodEnabled));  // or a keyboard comes up
         EXPECT_FALSE(button->isEnabled());
         EXPECT_GE(box.height(), height + 500);
         const QPoint distance = box.frameGeometry().center() -

@@ -242,19 +242,27 @@ Input makeButtons(const FormFieldDef& field) {
             }};
 }
 
-// Of a list screen readers say neither its name nor what is chosen, only the label beside it.
+// What screen readers say after the name of an input. Of a list not all say by themselves what is
+// chosen.
+void describe(QWidget& input, const QString& error) {
+    const auto* list = qobject_cast<QComboBox*>(&input);
+    // Of a group people meet the button that has the focus.
+    QWidget& met = input.focusProxy() ? *input.focusProxy() : input;
+    met.setAccessibleDescription(list && error.isEmpty() ? list->currentText() : error);
+}
+
+// Of a list screen readers take the label beside it for the name, and its name for what is chosen.
 QLabel* makeSpokenLabel(QComboBox* list) {
     auto* label = new QLabel;
-    label->setTextFormat(Qt::PlainText);
+    label->setAccessibleName(list->accessibleName());
     label->setBuddy(list);
     label->hide();
-    const auto tell = [label, list] {
-        label->setText(buttonText(list->accessibleName() + ": " + list->currentText()));
-        if (list->hasFocus())
-            sayToScreenReaders(*list, list->currentText());
-    };
-    QObject::connect(list, &QComboBox::currentTextChanged, label, tell);
-    tell();
+    list->setAccessibleName({});
+    describe(*list, {});
+    QObject::connect(list, &QComboBox::currentTextChanged, label, [list] {
+        sayChoice(*list);
+        describe(*list, {});
+    });
     return label;
 }
 
@@ -418,8 +426,7 @@ void CFormMaker_Qt::showError(size_t field, const std::string& message) {
     const QString text = QString::fromStdString(message);
     error->setText(text);
     error->setVisible(!text.isEmpty());
-    // Of a group people meet the button that has the focus.
-    (input->focusProxy() ? input->focusProxy() : input)->setAccessibleDescription(text);
+    describe(*input, text);
 }
 
 SecureBuffer CFormMaker_Qt::readPassword(size_t field) const {

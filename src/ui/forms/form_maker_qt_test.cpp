@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include <QAbstractItemView>
 #include <QAccessible>
 #include <QCheckBox>
 #include <QComboBox>
@@ -153,11 +154,16 @@ TEST_F(Forms, haveScreenReadersSayQuestionsAndChoices) {
     const auto said = [](QWidget* widget) { return QAccessible::queryAccessibleInterface(widget); };
     const auto labels = said(list)->relations(QAccessible::Label);
     ASSERT_EQ(labels.size(), 1);
-    EXPECT_EQ(labels[0].first->text(QAccessible::Name), "R&D, required: - Choose -");
-    list->setCurrentIndex(1);
-    EXPECT_EQ(labels[0].first->text(QAccessible::Name), "R&D, required: A");
+    EXPECT_EQ(labels[0].first->text(QAccessible::Name), "R&D, required");
+    EXPECT_EQ(said(list)->text(QAccessible::Description), "- Choose -");
 
     EXPECT_FALSE(form.validate());
+    EXPECT_EQ(said(list)->text(QAccessible::Description), "Please select an option.");
+    list->setCurrentIndex(1);
+    EXPECT_EQ(said(list)->text(QAccessible::Description), "A");
+    EXPECT_TRUE(said(list->view())->child(1)->state().selected);  // or they say that it isn't
+    EXPECT_FALSE(form.validate());
+    EXPECT_EQ(said(list)->text(QAccessible::Description), "A");
     auto* button = form.findChild<QRadioButton*>();
     EXPECT_EQ(said(button)->parent()->role(), QAccessible::Grouping);
     EXPECT_EQ(said(button)->parent()->text(QAccessible::Name), "R&D, required");

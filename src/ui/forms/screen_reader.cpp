@@ -1,7 +1,9 @@
 #include "ui/forms/screen_reader.h"
 
+#include <QAbstractItemView>
 #include <QAccessibleWidget>
 #include <QApplication>
+#include <QComboBox>
 #include <QWidget>
 
 namespace {
@@ -33,6 +35,16 @@ void sayToScreenReaders(QWidget& near, const QString& text) {
     news->setAccessibleName(text);
     QAccessibleEvent appeared(news, QAccessible::ObjectShow);
     QAccessible::updateAccessibility(&appeared);
+}
+
+// Of a closed list some say nothing new, others all of it. So they hear what an open one tells.
+void sayChoice(QComboBox& list) {
+    if (!list.hasFocus())
+        return;
+    list.view()->setCurrentIndex(list.model()->index(list.currentIndex(), list.modelColumn()));
+    QAccessibleEvent chosen(list.view(), QAccessible::Focus);
+    chosen.setChild(list.currentIndex());
+    QAccessible::updateAccessibility(&chosen);
 }
 
 void takeFocusTo(QWidget& widget) {

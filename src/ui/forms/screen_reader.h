@@ -1,5 +1,6 @@
 #pragma once
 
+class QComboBox;
 class QString;
 class QWidget;
 
@@ -8,6 +9,9 @@ class QWidget;
 
 // Has them say a text at once.
 void sayToScreenReaders(QWidget& near, const QString& text);
+
+// Has them say what is chosen in a list now, if it has the focus.
+void sayChoice(QComboBox& list);
 
 // Gives the widget the focus. Its description is said also when the focus was there already.
 void takeFocusTo(QWidget& widget);
