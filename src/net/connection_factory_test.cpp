@@ -34,8 +34,8 @@ const std::string protocol = "tolvane support desk harlen client full thin";
 class Appliance {
 public:
     explicit Appliance(const host::TestHost& machine) : m_events(machine.path() + "events") {
-        const std::string command = "exec python3 " + host::sourceFile("tests/appliance") +
-                                    " --json --names localhost appliance.invalid " +
+        const std::string command = "exec python3 \"" + host::sourceFile("tests/appliance") +
+                                    "\" --json --names localhost appliance.invalid " +
                                     "--certificates " + machine.path() + " >" + m_events;
         m_commands = popen(command.c_str(), "we");
         m_port = waitFor("listening").at("port");
@@ -193,7 +193,7 @@ TEST_F(Factory, tellsWhyThereIsNoConnection) {
          "it answers 404, so it isn't the appliance or doesn't know the company"},
         {"127.0.0.1" + port, "its certificate is for another name (issuer: "},
         {"localhost:1", "nothing listens there"},
-        {"nowhere.invalid:1", "DNS doesn't know it"},
+        {"nowhere.invalid:1", "DNS doesn't "},  // know it, or answer without a network
     };
     for (const auto& [host, reason] : cases) {
         const std::string trouble =

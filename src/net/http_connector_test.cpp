@@ -229,6 +229,7 @@ TEST_F(HttpConnector, showsARefusedPasswordAFewTimesAnHour) {
 }
 
 TEST_F(HttpConnector, hidesThePasswordFromAnImpostor) {
+    m_machine.set({{"interfaces", {{{"name", "eth0"}, {"addresses", {"10.0.0.5/24"}}}}}});
     std::string offer = "NTLM";
     std::string heard;
     peers::Server server([&](CTCPSocket& client) {
@@ -247,7 +248,7 @@ TEST_F(HttpConnector, hidesThePasswordFromAnImpostor) {
     EXPECT_TRUE(connectThroughHttp(way, {10s, &m_abort}).socket);
     offer = "Basic";
     for (const int days : {0, -400}) {
-        host::shiftClocks(std::chrono::days(days), 0s);
+        host::shiftClocks(std::chrono::days(days), 1h);
         const Tunnel tunnel = connectThroughHttp(way, {10s, &m_abort});
         EXPECT_TRUE(tunnel.authRequired && !tunnel.socket);
         EXPECT_EQ(heard, "");

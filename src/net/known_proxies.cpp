@@ -241,8 +241,12 @@ bool KnownProxies::mayLogOnInClear(const ProxyServer& proxy) {
     presentNetwork();  // may take a moment, and then the gateway is known below
     lock.lock();
     Record& record = at(proxy);
+    const int64_t now = clocks::wallSeconds();
+    // Some machines start in an old year, until the network sets their clock: nothing counts then.
+    if (now < std::max(record.hidden, record.wanted) && clocks::monotonicSeconds() < 600)
+        return false;
     // Whichever of the two times is wrong: the days begin anew.
-    if (const int64_t now = clocks::wallSeconds(); record.hidden > now) {
+    if (record.hidden > now) {
         record.hidden = now;
         write(proxy);
     }

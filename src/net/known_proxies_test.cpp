@@ -197,6 +197,36 @@ TEST_F(KnownProxiesTest, showsItToNoStrangerOnAWeekend) {
     }
 }
 
+// Each start is in the same old year, until the network sets the clock.
+TEST_F(KnownProxiesTest, countsTheDaysOfAMachineWhoseClockHasNoBattery) {
+    for (const std::string gateway : {"0f", "ca"}) {
+        moveTo("0f");
+        open().insistsOnHiding(m_proxy);
+        moveTo(gateway);
+        for (int hour = 0; hour <= 72; hour += 8) {
+            restart();
+            const auto behind = std::chrono::seconds(clocks::wallSeconds() - 1'000'000'000);
+            host::shiftClocks(-behind, 0s);
+            EXPECT_FALSE(open().mayLogOnInClear(m_proxy)) << gateway << ' ' << hour;
+            host::shiftClocks(behind, 0s);
+            EXPECT_EQ(open().mayLogOnInClear(m_proxy), hour == 72) << gateway << ' ' << hour;
+            pass(8h);
+        }
+    }
+}
+
+TEST_F(KnownProxiesTest, waitsForNoTimeThatAWrongClockHasLeft) {
+    constexpr auto aYear = 365 * 24h;
+    moveTo("0f");
+    host::shiftClocks(aYear, 0s);
+    open().insistsOnHiding(m_proxy);
+    host::shiftClocks(-aYear, 0s);
+    pass(1h);
+    EXPECT_FALSE(open().mayLogOnInClear(m_proxy));
+    pass(72h);
+    EXPECT_TRUE(open().mayLogOnInClear(m_proxy));
+}
+
 // They have stored the time alone, also where there was none, and later how long it was wanted.
 TEST_F(KnownProxiesTest, knowsWhatEarlierVersionsHaveStored) {
     const std::string section = "Known\\proxy proxy:3128";

@@ -143,6 +143,7 @@ TEST_F(ProxyStore, takesOverNoMoreThanAllowed) {
 }
 
 TEST_F(ProxyStore, ordersTheRoutes) {
+    m_machine.set({{"interfaces", {{{"name", "eth0"}, {"addresses", {"10.0.0.5/24"}}}}}});
     const HostPortPair other{"b", 443};
     add(ProxyConfigDB::Detected, "DIRECT");
     add(ProxyConfigDB::Detected, "PROXY earlier:1");
