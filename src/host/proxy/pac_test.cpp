@@ -24,7 +24,7 @@ protected:
     ~Pac() override {
         EXPECT_TRUE(host::childrenOf(getpid()).empty());
         const std::string folder = m_machine.path() + "user/" + std::to_string(geteuid()) + "/tmp/";
-        EXPECT_TRUE(std::filesystem::is_empty(folder));
+        EXPECT_TRUE(!std::filesystem::exists(folder) || std::filesystem::is_empty(folder));
     }
 
     static std::string run(const std::string& script, host::Wait wait = {}) {
