@@ -25,6 +25,7 @@ sys.path[:0] = [str(SOURCE / "tests/appliance"), str(SOURCE / "deploy")]
 import make_installer  # noqa: E402
 from words import tell  # noqa: E402
 
+tempfile.tempdir = "/var/tmp"  # hardened machines start no programs from /tmp
 PATIENCE = 60  # seconds
 SERVICE = "harlen-client"
 
@@ -272,7 +273,7 @@ class Machine:
 def machine_and_appliance(build, report=lambda text: None):
     """A machine without an agent, and the appliance whose site it belongs to. The appliance's
     events are told to `report`."""
-    with (tempfile.TemporaryDirectory(prefix="harlen-", dir="/var/tmp") as folder,
+    with (tempfile.TemporaryDirectory(prefix="harlen-") as folder,
           running(sys.executable, "-B", SOURCE / "tests/appliance", "--json",
                   stdin=subprocess.PIPE, stdout=subprocess.PIPE) as process):
         machine = Machine(Path(folder), build)

@@ -205,7 +205,7 @@ def main(debian=None):
     needed, for_users = read_packages()
     with ExitStack() as stack:
         # Only ours, as folders in it are "/" for all users there.
-        folder = Path(stack.enter_context(tempfile.TemporaryDirectory(dir="/var/tmp")))
+        folder = Path(stack.enter_context(tempfile.TemporaryDirectory()))
         debian, *later = [Path(debian)] if debian else make_debians(folder, needed)
         container = Container(debian)
         image = folder / "image"
