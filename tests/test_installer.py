@@ -53,7 +53,8 @@ def with_client(script):
     return change
 
 
-@unittest.skipIf(os.geteuid() != 0, "the agent is installed by root")
+@unittest.skipIf(subprocess.call(["unshare", "--mount", "true"], stderr=subprocess.DEVNULL),
+                 "needs root, and the right to mount")
 class Installer(unittest.TestCase):
     def setUp(self):
         disk = self.enterContext(tempfile.TemporaryDirectory(prefix="harlen-disk-"))

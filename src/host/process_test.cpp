@@ -281,10 +281,8 @@ TEST_F(Process, sessionGivesUserAndEnvironment) {
     session.user = host::userOf(34567);
     const auto his = host::start({"prlimit", "--nproc=5000", "sleep", "1000"}, options);
     const auto modest = host::start({"prlimit", "--nproc=0", "sleep", "1000"}, options);
-    for (const pid_t process : {*his, *modest}) {
-        while (!host::programOf(process)->ends_with("/sleep"))
-            std::this_thread::sleep_for(1ms);
-    }
+    for (const pid_t process : {*his, *modest})
+        host::waitForProgram(process, "sleep");
     EXPECT_EQ(outputOf({"prlimit", "--nproc", "--output=HARD", "--raw", "--noheadings"}, options),
               "5000\n");
     for (const pid_t process : {*his, *modest}) {

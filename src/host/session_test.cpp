@@ -14,6 +14,7 @@
 
 #include "host/process.h"
 #include "host/test_display.h"
+#include "host/test_process.h"
 #include "host/testing.h"
 #include "host/x_display.h"
 #include "text/strings.h"
@@ -124,13 +125,14 @@ public:
             uid_t user = geteuid())
         : m_process(*host::start({"setpriv", "--reuid=" + std::to_string(user), "env", "-i",
                                   session, "DISPLAY=" + display, more, "/bin/sleep", "1000"})) {
-        while (!host::programOf(m_process)->ends_with("/sleep"))
-            usleep(1000);
+        host::waitForProgram(m_process, "sleep");
     }
     ~Program() {
         host::kill(m_process);
         EXPECT_TRUE(host::waitFor(m_process, {}));
     }
+
+    pid_t id() const { return m_process; }
 
 private:
     const pid_t m_process;
@@ -178,6 +180,8 @@ TEST(Session, environmentComesFromItsProgramsWithADisplay) {
                                 {"XDG_SESSION_ID=c99", ":99", "SECRET=1", user},
                                 {"XDG_SESSION_ID=c99", ":100", "KDE_SESSION_VERSION=4", user},
                                 {"XDG_SESSION_ID=c99", ":99", "KDE_SESSION_VERSION=5", user}};
+    if (!host::programOf(programs[0].id()))
+        GTEST_SKIP() << "needs the right to trace processes";
     auto environment = host::environmentOf({0x40000000 + 99, "", host::userOf(user)});
     EXPECT_EQ(environment["DISPLAY"], ":99");
     EXPECT_EQ(environment["KDE_SESSION_VERSION"], "5");
@@ -221,7 +225,8 @@ TEST(Session, rootBelievesOnlyProgramsThatHeHasStarted) {
     for (const pid_t process : started)
         EXPECT_TRUE(host::waitFor(process, {}));
     if (programs.size() < started.size())
-        GTEST_SKIP() << "this disk has no set-user-id programs";
+        GTEST_SKIP()
+            << "needs set-user-id programs, and the rights to trace and separate processes";
     EXPECT_EQ(environment["XDG_CONFIG_DIRS"], "setpriv --reuid=0");
 }
 

@@ -3,9 +3,14 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <chrono>
 #include <csignal>
 #include <functional>
 #include <stdexcept>
+#include <string>
+
+#include "host/testing.h"
+#include "host/wait.h"
 
 namespace host {
 
@@ -57,5 +62,16 @@ public:
 private:
     pid_t m_id = 0;
 };
+
+// Returns when a process runs the program of that name, as one that `env` has started. In most
+// containers root sees no more of others' programs.
+inline void waitForProgram(pid_t process, const std::string& name) {
+    const auto isRunning = [&](auto) {
+        usleep(1000);
+        return contentOf("/proc/" + std::to_string(process) + "/comm") == name + "\n";
+    };
+    if (waitUntil(Wait{std::chrono::minutes(1)}, isRunning))
+        throw std::runtime_error(name + " doesn't run");
+}
 
 }  // namespace host

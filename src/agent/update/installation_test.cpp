@@ -87,7 +87,10 @@ TEST_F(Installation, runsForTheUserAtTheMachine) {
         {{"consoleSession", 2},
          {"sessions", {{{"id", 2}, {"user", user}, {"environment", {{"DISPLAY", ":7"}}}}}}});
     execute();
-    EXPECT_EQ(host::contentOf(folder + "display"), ":7\n");
+    EXPECT_FALSE(host::waitUntil({{1min}}, [&](auto) {
+        std::this_thread::sleep_for(10ms);
+        return host::contentOf(folder + "display") == ":7\n";
+    }));
 
     m_machine.set({{"consoleSession", 0}});
     try {
