@@ -164,8 +164,9 @@ TEST(Writer, keepsLinesUntilTheirFileCanBeWritten) {
         "[tavlo/a]\noutput=agent/a.log\ncategory.TEST=Info\nannouncements=0\ninclude_prefix=0\n");
     LOG(TEST, INFO) << "early";
     tavlo::flush();
-    std::filesystem::create_directory(log.path("agent"));
-    mkfifo(log.path("agent/a.log").c_str(), 0666);  // that nobody reads
+    std::filesystem::create_directory(log.path("new"));
+    mkfifo(log.path("new/a.log").c_str(), 0666);  // that nobody reads
+    std::filesystem::rename(log.path("new"), log.path("agent"));
     LOG(TEST, INFO) << "still early";
     tavlo::flush();
     std::filesystem::remove(log.path("agent/a.log"));
