@@ -120,7 +120,7 @@ TEST_F(Pac, costsABadScriptItsLimitAndNothingElse) {
     EXPECT_EQ(run("try { new ArrayBuffer(1 << 29); } catch (e) { var refused = true; }"
                   "function FindProxyForURL() { return refused ? 'DIRECT' : 'no'; }"),
               "direct://");
-    EXPECT_EQ(run("for (var x = []; ; ) x.push(new ArrayBuffer(1 << 20));"), "12178");
+    EXPECT_EQ(run("for (var x = []; ; ) x.push(new ArrayBuffer(1 << 27));"), "12178");
     EXPECT_EQ(run("function f() { f(); } f();"), "12178");
     EXPECT_EQ(run("for (;;) {}", {100ms}), "12002");
 
