@@ -91,7 +91,8 @@ TEST_F(Disks, keepNobodyWaitingTwice) {
     const std::string good = folder("good");
     mountDisk("/dev/good", good);
     std::optional<host::HangingFolder> hanging(folder("hanging"));
-    ASSERT_TRUE(hanging->isMounted());
+    if (!hanging->isMounted())
+        GTEST_SKIP() << "needs the right to mount";
     for (const auto longest : {5s, 1s}) {
         const auto start = std::chrono::steady_clock::now();
         EXPECT_THAT(drives(), ElementsAre(Pair(good, "0")));

@@ -16,6 +16,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cstdlib>
 #include <string>
 
@@ -34,8 +35,12 @@ bool dropRights() {
     return dropped && prctl(PR_SET_NO_NEW_PRIVS, 1, 0, 0, 0) == 0;
 }
 
+// At the first limit a signal tells why, the second is final. What has been lower can't be raised:
+// many machines, and sudo, allow no core dumps at all.
 bool limit(__rlimit_resource resource, rlim_t most) {
-    const rlimit limits{most, most + 1};  // at the first a signal tells why, the second is final
+    rlimit limits{};
+    getrlimit(resource, &limits);
+    limits = {std::min(most, limits.rlim_max), std::min(most + 1, limits.rlim_max)};
     return setrlimit(resource, &limits) == 0;
 }
 

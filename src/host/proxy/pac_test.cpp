@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 #include <sched.h>
 #include <sys/mount.h>
+#include <sys/resource.h>
 #include <unistd.h>
 
 #include <chrono>
@@ -113,6 +114,12 @@ TEST_F(Pac, endsWhereDnsIsSilent) {
     if (found == host::TestNetwork::reason)
         GTEST_SKIP() << found;
     EXPECT_EQ(found, "p:3128");
+}
+
+TEST_F(Pac, needsNoRightToDumpCore) {
+    const rlimit none{0, 0};
+    ASSERT_EQ(setrlimit(RLIMIT_CORE, &none), 0);
+    EXPECT_EQ(answer("'PROXY p:8080'"), "p:8080");
 }
 
 TEST_F(Pac, costsABadScriptItsLimitAndNothingElse) {
