@@ -125,8 +125,6 @@ function(vorla_folder folder)
 
     # A test that forgets to make a root of its own must not touch the machine's.
     set(root ${PROJECT_BINARY_DIR}/roots/${folder}/${test})
-    file(REMOVE_RECURSE ${root})  # another user's, who has run the tests before
-    file(MAKE_DIRECTORY ${root})
     add_test(NAME ${folder}/${test} COMMAND ${target})
     set_tests_properties(${folder}/${test} PROPERTIES
       LABELS ${folder}

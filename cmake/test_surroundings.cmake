@@ -3,8 +3,8 @@
 set(ENV{TZ} UTC)
 set(ENV{QT_QPA_PLATFORM} offscreen)
 set(ENV{PULSE_SERVER} unix:/dev/null)
-foreach(name DISPLAY WAYLAND_DISPLAY QT_SCALE_FACTOR VERSION
-        http_proxy https_proxy all_proxy no_proxy)
+foreach(name DISPLAY WAYLAND_DISPLAY VERSION http_proxy https_proxy all_proxy no_proxy
+        QT_DEVICE_PIXEL_RATIO QT_FONT_DPI QT_SCALE_FACTOR QT_SCREEN_SCALE_FACTORS)
   string(TOUPPER ${name} capitals)
   unset(ENV{${name}})
   unset(ENV{${capitals}})
@@ -15,3 +15,6 @@ execute_process(COMMAND findmnt -n -o OPTIONS -T /tmp OUTPUT_VARIABLE options)
 if(options MATCHES noexec)
   set(ENV{TMPDIR} /var/tmp)
 endif()
+
+# What another user's tests have left below the build's folder isn't safe for this one's.
+execute_process(COMMAND sh -c "find roots ! -user $(id -u) -delete" ERROR_QUIET)
