@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "host/testing.h"
 #include "platform/folders.h"
 #include "platform/temp_file.h"
 
@@ -39,6 +40,7 @@ TEST(Path, becomesAbsolute) {
 }
 
 TEST(Path, tellsWhatIsThere) {
+    const host::TestHost machine;
     const TempFileMaker file;
     EXPECT_TRUE(file.exists() && file.isFile() && file.isReadable() && !file.isDirectory());
     const CPath missing = file.path() + "x";
