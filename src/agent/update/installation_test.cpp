@@ -87,6 +87,7 @@ TEST_F(Installation, runsForTheUserAtTheMachine) {
         {{"consoleSession", 2},
          {"sessions", {{{"id", 2}, {"user", user}, {"environment", {{"DISPLAY", ":7"}}}}}}});
     execute();
+    // In most containers root can't see whether others' programs still run.
     EXPECT_FALSE(host::waitUntil({{1min}}, [&](auto) {
         std::this_thread::sleep_for(10ms);
         return host::contentOf(folder + "display") == ":7\n";
