@@ -41,12 +41,13 @@ std::optional<std::string> textOf(std::string_view variant) {
     return items;
 }
 
+using Values = std::map<std::string, std::string>;
+
 // A hash table, of which we only need the items. Each has a part of its key and says which item has
 // the part before.
 class Items {
 public:
-    explicit Items(std::string_view file)
-        : m_file(file), m_table(part(file, numberAt(file, 16), numberAt(file, 20))) {
+    Items(std::string_view file, std::string_view table) : m_file(file), m_table(table) {
         const uint64_t bloomWords = numberAt(m_table, 0) & 0x07FFFFFF;
         const uint64_t buckets = numberAt(m_table, 4);
         m_first = 8 + 4 * (bloomWords + buckets);
@@ -55,7 +56,7 @@ public:
     uint32_t count() const {
         return m_first < m_table.size() ? uint32_t((m_table.size() - m_first) / itemSize) : 0;
     }
-    bool isValue(uint32_t item) const { return (field(item, 12) >> 16 & 0xFF) == 'v'; }
+    char kind(uint32_t item) const { return char(field(item, 12) >> 16); }
     std::string_view value(uint32_t item) const {
         return part(m_file, field(item, 16), field(item, 20));
     }
@@ -85,17 +86,18 @@ private:
     uint64_t m_first;
 };
 
-}  // namespace
+// Those of the whole database.
+Items itemsOf(std::string_view database) {
+    const bool isOne = database.starts_with("GVariant");
+    return {database, isOne ? part(database, numberAt(database, 16), numberAt(database, 20)) : ""};
+}
 
-std::map<std::string, std::string> readDconf(std::string_view database, std::string_view prefix) {
+Values valuesOf(const Items& items, std::string_view prefix) {
     // Many items may share one long value.
     constexpr size_t mostValues = 100, longestValue = 10000;
-    std::map<std::string, std::string> values;
-    if (!database.starts_with("GVariant"))
-        return values;
-    const Items items(database);
+    Values values;
     for (uint32_t item = 0; item < items.count() && values.size() < mostValues; ++item) {
-        if (!items.isValue(item) || items.value(item).size() > longestValue)
+        if (items.kind(item) != 'v' || items.value(item).size() > longestValue)
             continue;
         const std::string key = items.key(item);
         if (!key.starts_with(prefix))
@@ -104,6 +106,21 @@ std::map<std::string, std::string> readDconf(std::string_view database, std::str
             values.emplace(key, *std::move(text));
     }
     return values;
+}
+
+}  // namespace
+
+Values readDconf(std::string_view database, std::string_view prefix) {
+    return valuesOf(itemsOf(database), prefix);
+}
+
+Values locksInDconf(std::string_view database, std::string_view prefix) {
+    const Items items = itemsOf(database);
+    for (uint32_t item = 0; item < items.count(); ++item) {
+        if (items.kind(item) == 'H' && items.key(item) == ".locks")
+            return valuesOf({database, items.value(item)}, prefix);
+    }
+    return {};
 }
 
 }  // namespace host

@@ -2,9 +2,11 @@
 
 #include <algorithm>
 #include <map>
+#include <ranges>
 
 #include "host/files.h"
 #include "host/proxy/dconf.h"
+#include "host/root.h"
 #include "text/strings.h"
 
 namespace host {
@@ -13,10 +15,36 @@ namespace {
 constexpr size_t largestDatabase = 4 << 20, largestText = 64 << 10;
 constexpr const char* schemes[] = {"http", "https", "ftp", "socks"};
 
+// What the user has set, and what an administrator has for all. The profile names their databases:
+// the first that knows a key counts, but none before the last that locks it.
+std::map<std::string, std::string> dconfValues(const std::string& configuration,
+                                               const std::string& prefix) {
+    const std::string folder = systemPath("/etc/dconf/");
+    std::vector<std::string> sources = linesOf(folder + "profile/user");
+    if (sources.empty())
+        sources = {"user-db:user"};
+    std::map<std::string, std::string> values, locks;
+    for (const std::string& line : sources | std::views::reverse) {
+        const std::string source(trim(line.substr(0, line.find('#'))));
+        const std::string name = source.substr(source.find(':') + 1);
+        const bool isOwn = source.starts_with("user-db:");
+        if (!isOwn && !source.starts_with("system-db:"))
+            continue;
+        const auto file = readFile((isOwn ? configuration + "dconf/" : folder + "db/") + name, 0,
+                                   largestDatabase);
+        const std::string database = file ? *file : "";
+        for (const auto& [key, value] : readDconf(database, prefix))
+            if (!locks.contains(key))
+                values[key] = value;
+        if (!isOwn)
+            locks.merge(locksInDconf(database, prefix));
+    }
+    return values;
+}
+
 ProxySettings gnomeSettings(const std::string& configuration) {
     const std::string root = "/system/proxy/";
-    const auto database = readFile(configuration + "dconf/user", 0, largestDatabase);
-    const auto values = readDconf(database ? *database : "", root);
+    const auto values = dconfValues(configuration, root);
     const auto get = [&](const std::string& name, const char* fallback = "") {
         const auto found = values.find(root + name);
         return found == values.end() ? fallback : found->second;

@@ -5,6 +5,7 @@
 
 #include <filesystem>
 #include <fstream>
+#include <optional>
 
 #include "host/proxy/dconf.h"
 #include "host/testing.h"
@@ -29,6 +30,20 @@ const std::string database = *fromHex(
     "0000007765622e7465737400007373797374656d2f00000700000070726f78792f000004000000080000000200"
     "00000100000068747470732f00000900000003000000686f73740000000031302e302e302e35000073");
 
+// An administrator's for all, with /system/proxy/http/host locked.
+const std::string companys = *fromHex(
+    "4756617269616e740000000000000000180000001c010000000000280900000000000000030000000500000006"
+    "00000006000000060000000800000008000000090000008f390d7bffffffff1c01000006004800240100004801"
+    "00001922f931040000006301000006004c006c010000780100005e31bcef010000007801000004007600800100"
+    "0089010000ed0b01910500000089010000040076009001000096010000e837d592060000009601000007004c00"
+    "a0010000a401000028e6eae601000000a401000005004c00ac010000b4010000d4b50200ffffffffb401000001"
+    "004c00b8010000bc010000db583d4e01000000bc0100000c007600c8010000db01000006a9fc9005000000db01"
+    "000004007600e0010000ef0100002e6c6f636b73000000000028010000000000000006a9fc90ffffffff480100"
+    "001700760060010000630100002f73797374656d2f70726f78792f687474702f686f73740000007370726f7879"
+    "2f0000000500000007000000020000006d6f6465000000006d616e75616c000073706f7274000000380c000000"
+    "6973797374656d2f00000001000000687474702f00000008000000030000002f0000000400000069676e6f7265"
+    "2d686f7374732e696e7472616e65742e74657374000f006173686f737400636f6d70616e792e74657374000073");
+
 TEST(Dconf, isRead) {
     EXPECT_EQ(host::readDconf(database, "/system/proxy/"),
               (Values{{"/system/proxy/mode", "manual"},
@@ -37,6 +52,12 @@ TEST(Dconf, isRead) {
                       {"/system/proxy/https/host", "10.0.0.5"},
                       {"/system/proxy/https/port", "8080"}}));
     EXPECT_EQ(host::readDconf(database, "/system/proxy/http/").size(), 1u);
+}
+
+TEST(Dconf, tellsWhatIsLocked) {
+    EXPECT_EQ(host::locksInDconf(companys, "/system/"), (Values{{"/system/proxy/http/host", ""}}));
+    EXPECT_EQ(host::locksInDconf(companys, "/org/"), Values());
+    EXPECT_EQ(host::locksInDconf(database, "/"), Values());
 }
 
 // Any user can write what he likes there.
@@ -74,36 +95,59 @@ TEST(Dconf, takesNoMoreThanItsFile) {
 }
 
 // A user whose home is the test's own folder, which takes root.
-TEST(DesktopProxySettings, areThoseOfGnomeAndKde) {
-    if (geteuid() != 0)
-        GTEST_SKIP() << "needs root to be a user with another home";
-    const host::TestHost machine;
-    host::User user = host::currentUser();
-    user.home = machine.path() + "home";
-    const host::ActingAs himself(user);
-    EXPECT_TRUE(host::desktopProxySettings().empty());
+class DesktopProxySettings : public testing::Test {
+protected:
+    DesktopProxySettings() { std::filesystem::create_directories(m_folder + "dconf"); }
 
-    const std::string folder = user.home + "/.config/";
-    std::filesystem::create_directories(folder + "dconf");
-    std::ofstream(folder + "dconf/user") << database;
-    const std::string kde =
-        "[Proxy Settings][$Version]\nProxyType=0\n[Proxy Settings]\n"
-        "NoProxyFor=localhost,.corp.test\nProxy Config Script=http://pac/\n"
-        "httpProxy=http://web.test 3128\nsocksProxy=\nProxyType=";
-    const auto describe = [&](const std::string& type) {
-        std::ofstream(folder + "kioslaverc") << kde << type << "\n[Other]\nProxyType=9\n";
+    void SetUp() override {
+        if (geteuid() != 0)
+            GTEST_SKIP() << "needs root to be a user with another home";
+        host::User user = host::currentUser();
+        user.home = m_machine.path() + "home";
+        m_himself.emplace(user);
+    }
+
+    static std::string describe() {
         std::string text;
         for (const host::ProxySettings& each : host::desktopProxySettings())
             text += each.proxy + " " + each.bypass + " " + each.pacUrl +
                     (each.autoDetect ? "?" : "") + "\n";
         return text;
+    }
+
+    host::TestHost m_machine;
+    const std::string m_folder = m_machine.path() + "home/.config/";
+    std::optional<host::ActingAs> m_himself;
+};
+
+TEST_F(DesktopProxySettings, areAnAdministratorsUnlessTheUserHasOthers) {
+    m_machine.system("/etc/dconf/db/company", companys);
+    EXPECT_EQ(describe(), "");
+    m_machine.system("/etc/dconf/profile/user",
+                     "user-db:user\nsystem-db:missing\nsystem-db:company # all\n");
+    EXPECT_EQ(describe(), "http=company.test:3128; *.intranet.test \n");
+    std::ofstream(m_folder + "dconf/user") << database;
+    EXPECT_EQ(describe(), "http=company.test:3128;https=10.0.0.5:8080; localhost;*.corp.test \n");
+}
+
+TEST_F(DesktopProxySettings, areThoseOfGnomeAndKde) {
+    EXPECT_EQ(describe(), "");
+    std::ofstream(m_folder + "dconf/user") << database;
+    const std::string kde =
+        "[Proxy Settings][$Version]\nProxyType=0\n[Proxy Settings]\n"
+        "NoProxyFor=localhost,.corp.test\nProxy Config Script=http://pac/\n"
+        "httpProxy=http://web.test 3128\nsocksProxy=\nProxyType=";
+    const auto describeWith = [&](const std::string& type) {
+        std::ofstream(m_folder + "kioslaverc") << kde << type << "\n[Other]\nProxyType=9\n";
+        return describe();
     };
     const std::string gnome = "http=web.test:8080;https=10.0.0.5:8080; localhost;*.corp.test \n";
-    EXPECT_EQ(describe("0"), gnome);
-    EXPECT_EQ(describe("1"), gnome + "http=http://web.test:3128; localhost;*.corp.test \n");
-    EXPECT_EQ(describe("2"), gnome + "  http://pac/\n");
-    EXPECT_EQ(describe("3"), gnome + "  ?\n");
-    EXPECT_EQ(describe("3\n" + std::string(1 << 20, '\n')), gnome) << "nobody has so many settings";
+    EXPECT_EQ(describeWith("0"), gnome);
+    EXPECT_EQ(describeWith("1"), gnome + "http=http://web.test:3128; localhost;*.corp.test \n");
+    EXPECT_EQ(describeWith("2"), gnome + "  http://pac/\n");
+    EXPECT_EQ(describeWith("3"), gnome + "  ?\n");
+    EXPECT_EQ(describeWith("3\n" + std::string(1 << 20, '\n')), gnome)
+        << "nobody has so many settings";
 }
 
 }  // namespace
