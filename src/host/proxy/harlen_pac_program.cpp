@@ -7,7 +7,9 @@
 #include <duktape.h>
 #include <fcntl.h>
 #include <grp.h>
+#include <ifaddrs.h>
 #include <malloc.h>
+#include <net/if.h>
 #include <netdb.h>
 #include <nss.h>
 #include <sys/prctl.h>
@@ -92,14 +94,30 @@ duk_ret_t dnsResolve(duk_context* script) {
     return 1;
 }
 
-// The one with which this machine goes to the internet. Nothing is sent for that.
+// That of the first interface in use.
+sockaddr_in anyAddress() {
+    sockaddr_in found{AF_INET, 0, {htonl(INADDR_LOOPBACK)}, {}};
+    ifaddrs* all = nullptr;
+    getifaddrs(&all);
+    for (const ifaddrs* each = all; each; each = each->ifa_next) {
+        const bool isInUse = (each->ifa_flags & (IFF_RUNNING | IFF_LOOPBACK)) == IFF_RUNNING;
+        if (isInUse && each->ifa_addr && each->ifa_addr->sa_family == AF_INET) {
+            found = *reinterpret_cast<const sockaddr_in*>(each->ifa_addr);
+            break;
+        }
+    }
+    freeifaddrs(all);
+    return found;
+}
+
+// The one with which this machine goes to the internet, if it can. Nothing is sent for that.
 duk_ret_t myIpAddress(duk_context* script) {
     sockaddr_in address{AF_INET, htons(80), {inet_addr("198.51.100.1")}, {}};
     auto* generic = reinterpret_cast<sockaddr*>(&address);
     socklen_t size = sizeof address;
     const int probe = socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0);
     if (connect(probe, generic, size) != 0 || getsockname(probe, generic, &size) != 0)
-        address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+        address = anyAddress();
     close(probe);
     return pushAddress(script, generic);
 }
@@ -122,9 +140,10 @@ bool evaluate(const std::string& source, const char* url, const char* host, std:
     duk_put_global_string(script, "dnsResolve");
     duk_push_c_function(script, myIpAddress, 0);
     duk_put_global_string(script, "myIpAddress");
+    // After 'use strict' nobody but eval() would know the functions of what that runs.
     if (duk_peval_lstring_noresult(script, pacFunctions.data(), pacFunctions.size()) != 0 ||
-        duk_peval_lstring_noresult(script, source.data(), source.size()) != 0 ||
-        !duk_get_global_string(script, "FindProxyForURL"))
+        duk_pcompile_lstring(script, 0, source.data(), source.size()) != 0 ||
+        duk_pcall(script, 0) != 0 || !duk_get_global_string(script, "FindProxyForURL"))
         return false;
     duk_push_string(script, url);
     duk_push_string(script, host);

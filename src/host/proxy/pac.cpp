@@ -20,7 +20,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr auto longestRun = 10s;
+constexpr auto longestRun = 20s;
 constexpr size_t longestAnswer = 8192;
 
 // Carries the script to the other program and its answer back.

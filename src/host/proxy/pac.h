@@ -12,7 +12,7 @@ namespace host {
 // "proxy:8080;socks5://other:1080;direct://". Empty: none is needed.
 //
 // The script may be anybody's, so another program runs it, as nobody when this one is root:
-// `harlen-pac`, in the same folder. It gets 5 s of processor time, 10 s in all and 256 MiB.
+// `harlen-pac`, in the same folder. It gets 5 s of processor time, 20 s in all and 256 MiB.
 //
 // RequestTimedOut: it took longer, ProxyScriptFailed: it failed or its answer makes no sense.
 Result<std::string> evaluatePac(std::string_view script, std::string_view url,

@@ -15,7 +15,7 @@ var dnsResolve = (function (ask, known) {
 })(dnsResolve, Object.create(null));
 
 function isPlainHostName(host) {
-    return host.indexOf('.') < 0;
+    return !/[.:]/.test(host);
 }
 
 function dnsDomainIs(host, domain) {
@@ -38,17 +38,51 @@ function convert_addr(address) {
     return address.split('.').reduce(function (sum, part) { return sum * 256 + (part & 255); }, 0);
 }
 
-function isInNet(host, network, mask) {
-    var address = /^\d+(\.\d+){3}$/.test(host) ? host : dnsResolve(host);
-    return address !== null &&
-        (convert_addr(address) & convert_addr(mask)) ===
-        (convert_addr(network) & convert_addr(mask));
+(function (global) {
+    var isAddress = /^\d{1,3}(\.\d{1,3}){3}$/;
+
+    // What is no network contains nobody.
+    function contains(network, mask, host) {
+        var address = isAddress.test(host) ? host : dnsResolve(host);
+        return isAddress.test(network) && address !== null &&
+            ((convert_addr(address) ^ convert_addr(network)) & mask) === 0;
+    }
+
+    global.isInNet = function (host, network, mask) {
+        return isAddress.test(mask) && contains(network, convert_addr(mask), host);
+    };
+
+    global.isInNetEx = function (host, network) {
+        var parts = /^(.+)\/(\d|[12]\d|3[0-2])$/.exec(network);
+        return parts !== null && contains(parts[1], -Math.pow(2, 32 - parts[2]), host);
+    };
+})(this);
+
+// As in browsers it is nearly a regular expression, and companies use that: "(*.a.test|a.test)",
+// "172.1[6-9].*". What makes none, such as "*[0", is only text with wildcards.
+function shExpMatch(text, pattern) {
+    function matches(literal) {
+        var expression = pattern.replace(literal, '\\$&').replace(/\*/g, '.*').replace(/\?/g, '.');
+        return new RegExp('^' + expression + '$').test(text);
+    }
+    try {
+        return matches(/\./g);
+    } catch (error) {
+        return matches(/[.+^$(){}|\[\]\\]/g);
+    }
 }
 
-function shExpMatch(text, pattern) {
-    var expression = pattern.replace(/[.+^$(){}|\[\]\\\/]/g, '\\$&')
-        .replace(/\*/g, '.*').replace(/\?/g, '.');
-    return new RegExp('^' + expression + '$').test(text);
+// These would know IPv6, too, if there were any here.
+var isResolvableEx = isResolvable, myIpAddressEx = myIpAddress;
+
+function dnsResolveEx(host) {
+    return dnsResolve(host) || '';
+}
+
+function sortIpAddressList(list) {
+    return list.split(';').sort(function (one, other) {
+        return convert_addr(one) - convert_addr(other);
+    }).join(';');
 }
 
 function alert() {}

@@ -1,9 +1,6 @@
 #include "host/proxy/pac.h"
 
-#include <arpa/inet.h>
 #include <gtest/gtest.h>
-#include <sched.h>
-#include <sys/mount.h>
 #include <sys/resource.h>
 #include <unistd.h>
 
@@ -12,7 +9,7 @@
 #include <thread>
 
 #include "host/process.h"
-#include "host/test_network.h"
+#include "host/proxy/test_silent_dns.h"
 #include "host/testing.h"
 
 using namespace std::chrono_literals;
@@ -30,7 +27,7 @@ protected:
 
     static std::string run(const std::string& script, host::Wait wait = {}) {
         const auto uris =
-            host::evaluatePac(script, "https://www.example.com:443", "www.example.com", wait);
+            host::evaluatePac(script, "https://www.example.com/", "www.example.com", wait);
         return uris ? *uris : std::to_string(uris.code());
     }
     static std::string answer(const std::string& expression) {
@@ -48,7 +45,7 @@ TEST_F(Pac, readsAnswers) {
         {"'proxy p:8080;SOCKS s:1 ; SOCKS5 t:2; DIRECT'",
          "p:8080;socks://s:1;socks5://t:2;direct://"},
         {"'HTTPS p:443; PROXY; DIRECT'", "direct://"},
-        {"'PROXY ' + host + url.length", "www.example.com27"},
+        {"'PROXY ' + host + url.length", "www.example.com24"},
         {"''", ""},
         {"null", ""},
         {"'nonsense'", "12178"},
@@ -60,6 +57,8 @@ TEST_F(Pac, readsAnswers) {
         EXPECT_EQ(answer(test.expression), test.expected) << test.expression;
     EXPECT_EQ(run(""), "12178");
     EXPECT_EQ(run("function ("), "12178");
+    EXPECT_EQ(run("\uFEFF'use strict';\r\n function FindProxyForURL() { return 'PROXY p:1'; }"),
+              "p:1");
     EXPECT_EQ(run(std::string(1 << 20, ' ') + "function FindProxyForURL() {}"), "");
 }
 
@@ -74,7 +73,16 @@ TEST_F(Pac, offersTheUsualFunctions) {
         "dnsResolve('localhost') === '127.0.0.1' && !isResolvable('')",
         "/^[0-9.]+$/.test(myIpAddress())",
         "dnsDomainLevels(host) === 2",
-        "shExpMatch(url, 'https://*.example.com:4?3') && !shExpMatch(host, 'www.example')",
+        "shExpMatch(url, 'https://*.example.c?m/') && !shExpMatch(host, 'www.example')",
+        "shExpMatch(host, '(*.example.com|example.com)') && shExpMatch('172.17.0.1', "
+        "'172.1[6-9].*')",
+        "shExpMatch('a[0.b', '*[?.b') && !shExpMatch('a[0xb', '*[?.b')",
+        "isInNetEx('10.1.2.3', '10.1.2.2/31') && !isInNetEx('10.1.2.3', '10.1.2.2/32')",
+        "isInNetEx('10.1.2.3', '0.0.0.0/0') && !isInNetEx('10.1.2.3', '10.0.0.0/33')",
+        "!isInNetEx('10.1.2.3', '10.1.2.3') && !isInNet('10.1.2.3', '10.1.2.3')",
+        "dnsResolveEx('localhost') === '127.0.0.1' && dnsResolveEx('') === ''",
+        "isResolvableEx('localhost') && myIpAddressEx() === myIpAddress()",
+        "sortIpAddressList('200.1.1.1;10.10.0.1;10.2.0.1') === '10.2.0.1;10.10.0.1;200.1.1.1'",
         "weekdayRange('SUN', 'SAT') && weekdayRange('SAT', 'FRI', 'GMT')",
         "weekdayRange('MON') + weekdayRange('TUE', 'SUN') === 1",
         "timeRange(0, 23) && timeRange(0, 0, 0, 23, 59, 59, 'GMT') && timeRange(12, 11)",
@@ -89,31 +97,30 @@ TEST_F(Pac, offersTheUsualFunctions) {
 
 // As inside a company, where nobody answers for the internet's names.
 TEST_F(Pac, endsWhereDnsIsSilent) {
-    const auto runThere = [this] {
-        const host::TestNetwork network;
-        if (!network || unshare(CLONE_NEWNS) != 0)
-            return std::string(host::TestNetwork::reason);
-        const host::Descriptor server(socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0));
-        const sockaddr_in address{AF_INET, htons(53), {htonl(INADDR_LOOPBACK)}, {}};
-        EXPECT_EQ(bind(server.get(), reinterpret_cast<const sockaddr*>(&address), sizeof address),
-                  0);
-        m_machine.system("/etc/resolv.conf", "nameserver 127.0.0.1\n");
-        const std::string file = m_machine.path() + "system/etc/resolv.conf";
-        EXPECT_EQ(mount("none", "/", nullptr, MS_REC | MS_PRIVATE, nullptr), 0);
-        EXPECT_EQ(mount(file.c_str(), "/etc/resolv.conf", nullptr, MS_BIND, nullptr), 0);
-        return run(R"(function FindProxyForURL(url, host) {
+    std::string found;
+    const bool isSilent = host::whereDnsIsSilent(m_machine, [&] {
+        found = run(R"(function FindProxyForURL(url, host) {
             if (isPlainHostName(host) || isInNet(host, '10.0.0.0', '255.0.0.0') ||
                 isInNet(host, '172.16.0.0', '255.240.0.0') ||
                 isInNet(dnsResolve(host), '192.168.0.0', '255.255.0.0'))
                 return 'DIRECT';
             return 'PROXY p:3128';
         })");
-    };
-    std::string found;
-    std::thread([&] { found = runThere(); }).join();  // the files are that thread's own
-    if (found == host::TestNetwork::reason)
-        GTEST_SKIP() << found;
+    });
+    if (!isSilent)
+        GTEST_SKIP() << host::TestNetwork::reason;
     EXPECT_EQ(found, "p:3128");
+}
+
+TEST_F(Pac, knowsThisMachinesAddressWithoutAWayToTheInternet) {
+    const host::TestNetwork network;
+    if (!network)
+        GTEST_SKIP() << network.reason;
+    const std::string script =
+        "isInNet(myIpAddress(), '10.1.0.0', '255.255.0.0') ? 'DIRECT' : 'no'";
+    EXPECT_EQ(answer(script), "12178");
+    network.ip("address add 10.1.2.3/24 dev eth0");
+    EXPECT_EQ(answer(script), "direct://");
 }
 
 TEST_F(Pac, needsNoRightToDumpCore) {
