@@ -128,14 +128,10 @@ ProxyConfig configOf(Preferences& preferences) {
     return config;
 }
 
-}  // namespace
-
-std::vector<ProxyConfig> firefoxProxies() {
-    const std::string folder = host::folder(host::Folder::Firefox);
+void addProfilesIn(const std::string& folder, std::vector<ProxyConfig>& configs) {
     const CPath list = folder + "profiles.ini";
     if (!list.isReadable())
-        return {};
-    std::vector<ProxyConfig> configs;
+        return;
     CINIFileConfigDB profiles(list, {}, false);
     for (const std::string& section : profiles.listSections()) {
         if (!startsWith(section, "Profile", false))
@@ -150,6 +146,15 @@ std::vector<ProxyConfig> firefoxProxies() {
             configs.push_back(configOf(*preferences));
         }
     }
+}
+
+}  // namespace
+
+std::vector<ProxyConfig> firefoxProxies() {
+    std::vector<ProxyConfig> configs;
+    addProfilesIn(host::folder(host::Folder::Firefox), configs);
+    // Who is new to Firefox has them here.
+    addProfilesIn(host::folder(host::Folder::Home) + ".config/mozilla/firefox/", configs);
     return configs;
 }
 

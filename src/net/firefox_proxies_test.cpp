@@ -69,6 +69,11 @@ TEST_F(Firefox, findsProfiles) {
     EXPECT_EQ(configs[1].pacUrl, "http://pac/");
 }
 
+TEST_F(Firefox, findsTheProfilesOfNewUsers) {
+    m_folder = host::folder(host::Folder::Home) + ".config/mozilla/firefox/";
+    EXPECT_TRUE(read(set("type", "4")).autoDetect);
+}
+
 TEST_F(Firefox, readsManualProxies) {
     const std::string manual = set("type", "1"), http = set("http", "\"p\"");
     const auto shared = read(manual + http + set("http_port", "3128") +
