@@ -106,6 +106,13 @@ host::Result<FetchedScript> fetch(std::string url, bool mayLogOn, const host::Ab
                                         : notFetched};
 }
 
+// As browsers put it, since scripts compare texts.
+std::string urlOf(const std::string& scheme, const HostPortPair& server, const std::string& path) {
+    const bool isUsualPort = server.port() == (scheme == "https" ? 443 : 80);
+    return scheme + "://" + toLower(isUsualPort ? server.HostForURL() : server.ToString()) +
+           (path.empty() ? "/" : path);
+}
+
 // The script of the network that this machine is in.
 host::Result<FetchedScript> discover(const host::AbortFlag& abort) {
     const std::vector<std::string> urls = host::pacCandidates();
@@ -143,11 +150,12 @@ host::Result<std::string> ProxyResolver::evaluate(const std::string& url, const 
     return answer;
 }
 
-std::optional<ProxyServerList> ProxyResolver::GetProxyForURL(const std::string& scheme,
+std::optional<ProxyServerList> ProxyResolver::GetProxyForURL(const std::string& givenScheme,
                                                              const HostPortPair& destination,
                                                              const std::string& path) {
     TRACE(SOCK_PROXY, DBG3, "net::ProxyResolverWinHTTP::GetProxyForURL");
-    if (!equalsIgnoreCase(scheme, "http") && !equalsIgnoreCase(scheme, "https")) {
+    const std::string scheme = toLower(givenScheme);
+    if (scheme != "http" && scheme != "https") {
         LOG(SOCK_PROXY, ERROR) << "Unsupported PAC scheme: " << scheme;
         return {};
     }
@@ -155,8 +163,7 @@ std::optional<ProxyServerList> ProxyResolver::GetProxyForURL(const std::string& 
         LOG(SOCK_PROXY, DBG1) << "Auto-detecting PAC URL";
     else
         LOG(SOCK_PROXY, DBG1) << "Processing PAC URL: " << withoutUser(m_pacUrl);
-    const auto answer =
-        evaluate(scheme + "://" + destination.ToString() + path, destination.host());
+    const auto answer = evaluate(urlOf(scheme, destination, path), toLower(destination.host()));
     if (!answer) {
         if (answer.code() == host::Error::ProxyScriptNotFound)
             LOG(SOCK_PROXY, DBG1) << "Couldn't autodetect PAC file location";

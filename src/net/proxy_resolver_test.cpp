@@ -79,18 +79,31 @@ TEST_F(Resolver, logsOnWhereTheScriptIsForMembers) {
     }
 }
 
-TEST_F(Resolver, asksAboutTheWholeUrl) {
+TEST_F(Resolver, asksAsBrowsersDo) {
     peers::Server server([](CTCPSocket& client) {
         peers::readHead(client);
         peers::send(client,
                     "HTTP/1.1 200 OK\r\n\r\nfunction FindProxyForURL(url, host) "
-                    "{ return 'PROXY ' + url.split('/')[3]; }");
+                    "{ return 'PROXY ' + (url + host).replace(/[^A-Za-z0-9.]/g, '-'); }");
     });
     net::ProxyResolver resolver(m_abort);
     resolver.SetPacURL(urlOf(server));
-    const auto proxies = resolver.GetProxyForURL("HTTPS", {"a.example", 443}, "/p/x");
-    ASSERT_TRUE(proxies);
-    EXPECT_EQ(proxies->at(0).ToURI(), "p:80");
+    const struct {
+        std::string scheme;
+        HostPortPair destination;
+        std::string path, told;
+    } cases[] = {
+        {"https", {"A.Example", 443}, "", "https---a.example-a.example"},
+        {"HTTPS", {"a.example", 8443}, "/P", "https---a.example-8443-Pa.example"},
+        {"http", {"a.example", 80}, "", "http---a.example-a.example"},
+        {"http", {"a.example", 443}, "", "http---a.example-443-a.example"},
+        {"https", {"fd00::1", 443}, "", "https----fd00--1--fd00--1"},
+    };
+    for (const auto& test : cases) {
+        const auto proxies = resolver.GetProxyForURL(test.scheme, test.destination, test.path);
+        ASSERT_TRUE(proxies && !proxies->empty()) << test.told;
+        EXPECT_EQ(proxies->at(0).hostPort.host(), test.told);
+    }
     EXPECT_FALSE(resolver.GetProxyForURL("ftp", {"a.example", 21}));
 }
 
