@@ -5,6 +5,7 @@
 #include <boost/endian/conversion.hpp>
 #include <optional>
 
+#include "host/aside.h"
 #include "socket/socket_watch.h"
 
 namespace net {
@@ -12,16 +13,21 @@ namespace {
 
 constexpr size_t longestSocksName = 490;
 
-// The first address of the host, when it is an IPv4 one.
-std::optional<in_addr> findIPv4(const std::string& host) {
-    const AddressList found = AddressList::lookup(host, AddressList::defaultFamily());
-    if (found.status != 0)
+// The first address of the host, when it is an IPv4 one. Where DNS is silent that takes half of the
+// time at most, as the proxy can look it up, too, and hangs up when it has to wait.
+std::optional<in_addr> findIPv4(const std::string& host, const host::AbortFlag* abort) {
+    constexpr std::chrono::seconds longestLookup(10);
+    auto lookup =
+        host::callAside([host] { return AddressList::lookup(host, AddressList::defaultFamily()); });
+    const SocketWatch watch({2 * longestLookup});
+    const auto found = host::answerOf(lookup, host::Wait{watch.share(2).limit, abort});
+    if (!found || found->status != 0)
         return {};
-    if (found.addresses.empty()) {
+    if (found->addresses.empty()) {
         LOG(SOCK_PROXY, DBG1) << "No addresses found; falling back to v4a.";
         return {};
     }
-    const SocketAddress& first = found.addresses.front();
+    const SocketAddress& first = found->addresses.front();
     if (first.family() != AF_INET) {
         LOG(SOCK_PROXY, DBG1) << "Non IPv4 address found first; falling back to v4a.";
         return {};
@@ -29,10 +35,10 @@ std::optional<in_addr> findIPv4(const std::string& host) {
     return reinterpret_cast<const sockaddr_in*>(first.get())->sin_addr;
 }
 
-std::string socksRequest(const HostPortPair& destination) {
+std::string socksRequest(const HostPortPair& destination, const host::AbortFlag* abort) {
     std::string request = {4, 1, 0, 0};
     boost::endian::store_big_u16(reinterpret_cast<unsigned char*>(&request[2]), destination.port());
-    if (const auto address = findIPv4(destination.host()))
+    if (const auto address = findIPv4(destination.host(), abort))
         return request.append(reinterpret_cast<const char*>(&*address), 4) + '\0';
     // An address that can't exist: a name follows the empty user.
     return request.append({0, 0, 0, 1, 0}).append(destination.host()) + '\0';
@@ -100,8 +106,8 @@ Tunnel connectThroughSocks(const ProxyCandidate& route, const host::Wait& wait) 
         return tunnel;
     }
 
-    const std::string request = socksRequest(destination);
     const SocketWatch watch(wait);
+    const std::string request = socksRequest(destination, wait.abort);
     if (negotiateSocks(*tunnel.socket, request, tunnel.error))
         tunnel.socket->setTargetHost(destination.host(), destination.port());
     else

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "host/testing.h"
+#include "host/proxy/test_silent_dns.h"
 #include "log/config.h"
 #include "peers/server.h"
 
@@ -58,6 +58,18 @@ TEST_F(Socks, asksForAnAddressOrAName) {
     EXPECT_EQ(heard(), "\4\1\x12\x34\0\0\0\1\0appliance.invalid\0"s);
 
     EXPECT_FALSE(connect(std::string(491, 'a'), granted));
+}
+
+// As inside a company, where only the proxy knows the internet's names.
+TEST_F(Socks, leavesANameToTheProxyBeforeThatHangsUp) {
+    const bool isSilent = host::whereDnsIsSilent(m_machine, [this] {
+        const auto start = std::chrono::steady_clock::now();
+        EXPECT_TRUE(connect("appliance.example", "\0\x5A......"s, 1s));
+        EXPECT_LT(std::chrono::steady_clock::now() - start, 4s);
+        EXPECT_EQ(heard(), "\4\1\x12\x34\0\0\0\1\0appliance.example\0"s);
+    });
+    if (!isSilent)
+        GTEST_SKIP() << host::TestNetwork::reason;
 }
 
 TEST_F(Socks, fails) {
