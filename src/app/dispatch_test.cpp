@@ -108,6 +108,18 @@ TEST_F(Program, namesTheOptionThatItDoesNotKnow) {
     EXPECT_THAT(read("log"), Not(HasSubstr("S3CRET")));
 }
 
+TEST_F(Program, asksTheNextNameServerSoonerThanUsual) {
+    m_site.install(path("agent"));
+    writeProgram("show", "echo $RES_OPTIONS >" + path("part") + "; mv " + path("part") + " $0.out");
+    for (const auto& [file, options] : {std::pair{"# timeout:9\n", "timeout:2 attempts:5\n"},
+                                        {"options rotate timeout:1\n", "\n"}}) {
+        m_machine.system("/etc/resolv.conf", file);
+        std::filesystem::remove(path("show.out"));
+        EXPECT_EQ(run({"-general-exec", path("show")}).exitCode, 0);
+        EXPECT_EQ(read("show.out"), options) << file;
+    }
+}
+
 TEST_F(Program, rewritesSettingsOfOlderInstallers) {
     m_site.install(path("agent"));
     write("agent/settings.ini", "[General]\nappdata=" + path("d\xe4ten") + "\n");

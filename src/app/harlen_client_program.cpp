@@ -5,9 +5,13 @@
 #include <openssl/crypto.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <csignal>
+#include <cstdlib>
 
 #include "app/dispatch.h"
+#include "host/files.h"
+#include "host/root.h"
 #include "log/config.h"
 #include "runtime/thread.h"
 #include "socket/udp_log_outlet.h"
@@ -24,11 +28,22 @@ void openMissingStandardStreams() {
     close(file);
 }
 
+// While the first name server is silent, the second is asked after 5 s otherwise, which is when
+// most here has stopped waiting for the answer. In all, names may take as long as before.
+void askNextNameServerSooner() {
+    const auto isSet = [](const std::string& line) {
+        return line.starts_with("options") && line.find("timeout:") != line.npos;
+    };
+    if (std::ranges::none_of(host::linesOf(host::systemPath("/etc/resolv.conf")), isSet))
+        setenv("RES_OPTIONS", "timeout:2 attempts:5", false);
+}
+
 }  // namespace
 
 int main() {
     mallopt(M_ARENA_MAX, 1);  // many threads that hardly allocate
     openMissingStandardStreams();
+    askNextNameServerSooner();
     signal(SIGPIPE, SIG_IGN);
     OPENSSL_init_crypto(OPENSSL_INIT_NO_ATEXIT, nullptr);
     AThread::initMainThread();
