@@ -63,14 +63,17 @@ void answerAll(Supervisor& supervisor, PipeListener& listener) {
 }
 
 // The machine's variables may say PATH=$PATH:/opt/tools/bin, which nobody fills in. What services
-// run, upgrades above all, would find no program then, or one in a folder that is named "$PATH".
+// run, upgrades above all, would find no program then, or one in a folder that is named "$PATH". Or
+// they have the path of ordinary users, who need nothing from /usr/sbin.
 void completePath() {
     const std::string usual = "/usr/local/sbin:/usr/local/bin:/usr/sbin:/usr/bin:/sbin:/bin";
     std::string path = fromEnvironment("PATH");
     for (const char* const unfilled : {"${PATH}", "$PATH"})
         boost::replace_all(path, unfilled, usual);
-    if ((":" + path + ":").find(":/usr/bin:") == path.npos)
-        path += (path.empty() ? "" : ":") + usual;
+    for (const char* const needed : {":/usr/bin:", ":/usr/sbin:"}) {
+        if ((":" + path + ":").find(needed) == path.npos)
+            path += (path.empty() ? "" : ":") + usual;
+    }
     setenv("PATH", path.c_str(), 1);
 }
 

@@ -216,7 +216,8 @@ TEST_F(Service, findsTheSystemsProgramsWhateverTheMachineSays) {
                                             {"/opt/bin:${PATH}", "/opt/bin:" + usual},
                                             {"/opt/bin", "/opt/bin:" + usual},
                                             {"", usual},
-                                            {"/opt/bin:/usr/bin", "/opt/bin:/usr/bin"}}) {
+                                            {"/usr/bin:/opt/bin", "/usr/bin:/opt/bin:" + usual},
+                                            {"/usr/sbin:/usr/bin", "/usr/sbin:/usr/bin"}}) {
         m_supervisor =
             *host::start({host::builtFile("harlen-services")}, {.variables = {{"PATH", given}}});
         EXPECT_TRUE(eventually([&] { return host::contentOf(file) == expected + "\n"; }))
