@@ -44,9 +44,10 @@ CPath writeScript(std::string text, const CDir& folder) {
 }
 
 // The script inherits them. In a folder that others can write to, an old file may be a link.
+// Scripts write to /dev/stderr, too, which empties the file: what follows belongs behind that.
 void redirectOutput(const std::string& path) {
     CFile::remove(path);
-    if (!std::freopen(path.c_str(), "wx", stdout) || dup2(STDOUT_FILENO, STDERR_FILENO) < 0)
+    if (!std::freopen(path.c_str(), "ax", stdout) || dup2(STDOUT_FILENO, STDERR_FILENO) < 0)
         throw std::runtime_error("can't write to " + path);
     std::error_code unknown;  // to a file server, and then the file stays
     std::filesystem::permissions("/proc/self/fd/1", harlen::outputMark,
