@@ -26,11 +26,13 @@ namespace {
 constexpr int failed = 125;  // unlike what scripts return
 
 // Makes the script a file that only its owner can read, as it may hold secrets. Web forms and some
-// editors send more than interpreters understand: a mark at the beginning, and lines that end as on
-// Windows.
+// editors send more than interpreters understand: a mark or an empty line at the beginning, and
+// lines that end as on Windows.
 CPath writeScript(std::string text, const CDir& folder) {
     if (constexpr std::string_view mark = "\uFEFF"; text.starts_with(mark))
         text.erase(0, mark.size());
+    if (const std::string_view rest = trimLeft(text); rest.starts_with("#!"))
+        text.erase(0, text.size() - rest.size());
     if (text.substr(0, text.find('\n')).ends_with('\r'))
         boost::replace_all(text, "\r\n", "\n");
     if (!text.starts_with("#!"))
