@@ -10,6 +10,7 @@
 #include "security/username_password_credential.h"
 #include "socket/address.h"
 #include "socket/failing_peers.h"
+#include "socket/socket_watch.h"
 #include "text/escaped_text.h"
 #include "text/utf.h"
 
@@ -109,7 +110,7 @@ ConnectionResult CConnectionFactory::connectPrivateAllowAutoProxy(
     if (results.worked > 0)
         return std::move(results.connection);
     LOG(SOCK_PROXY, DBG1) << "3 connect failed";
-    if (AThread::current().isStopRequested())
+    if (AThread::current().isStopRequested() || SocketWatch::over())
         return std::move(results.connection);
     if (isFirstTime) {
         searches.forget();
@@ -162,8 +163,13 @@ RouteResults CConnectionFactory::connectPrivate(const Hosts& hosts,
                                                 const ApplianceConnectJob::Request& request,
                                                 const host::Wait& wait, bool mayAsk) {
     TRACE(SOCK_PROXY, DBG1, "CConnectionFactory::connectPrivate");
-    const std::vector<HostPortPair> destinations = destinationsOf(hosts);
+    std::vector<HostPortPair> destinations = destinationsOf(hosts);
     const bool isPing = request.purpose == ApplianceConnectJob::Ping;
+    if (request.purpose == ApplianceConnectJob::Plain) {
+        const std::lock_guard lock(m_mutex);
+        if (m_lastNode && std::ranges::count(destinations, *m_lastNode) == 0)
+            destinations.push_back(*m_lastNode);
+    }
     ProxyConfigDB store = proxies();
     GatheredRoutes gathered{.routes = isPing ? store.provenRoutes(destinations)
                                              : store.buildCandidates(destinations)};
@@ -188,6 +194,10 @@ RouteResults CConnectionFactory::connectPrivate(const Hosts& hosts,
     } catch (...) {
         searches.failedToConnect();
         throw;
+    }
+    if (results.worked > 0 && request.purpose == ApplianceConnectJob::Upgrade) {
+        const std::lock_guard lock(m_mutex);
+        m_lastNode = net::parseHostPortPair(results.host);
     }
     if (results.worked > 0)
         searches.connected();

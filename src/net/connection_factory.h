@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <memory>
+#include <mutex>
 #include <optional>
 #include <string>
 #include <vector>
@@ -60,8 +61,10 @@ public:
     // A TLS connection on which the appliance has agreed to speak the protocol.
     ConnectionResult connectApp(const Hosts& hosts, const std::string& protocol,
                                 const ConnectionSettings& settings);
-    // A connection on which nothing has been sent yet. Null when it failed. Without TLS only after
-    // setAllowAutoProxy(false), as a search for proxies needs it. `mayAsk`: for passwords.
+    // A connection on which nothing has been sent yet. Null when it failed. While the hosts are
+    // down or silent it leads to the one that connectApp() has reached last, as that may be another
+    // node of their cluster. Without TLS only after setAllowAutoProxy(false), as a search for
+    // proxies needs it. `mayAsk`: for passwords.
     std::unique_ptr<CTCPSocket> connectHTTP(const Hosts& hosts, bool useTLS, int timeoutSeconds,
                                             bool mayAsk = true);
 
@@ -135,4 +138,6 @@ private:
     const char m_protectionLevel;
     const std::shared_ptr<net::KnownProxies> m_known;
     std::atomic<bool> m_allowAutoProxy = true;
+    std::mutex m_mutex;
+    std::optional<net::HostPortPair> m_lastNode;
 };

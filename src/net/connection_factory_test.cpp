@@ -242,6 +242,48 @@ TEST_F(Factory, losesOneRoutesTimeToASilentProxy) {
     clock.join();
 }
 
+// Directly and through a proxy, which has no answer either then.
+TEST_F(Factory, keepsToItsHostsOrderButWaitsForNoneThatIsSilent) {
+    std::atomic<bool> isSilent;
+    std::atomic<int> uses = 0;
+    peers::Server first([&](CTCPSocket& client) {
+        ++uses;
+        if (isSilent)
+            peers::stall(client);
+        else
+            peers::relay(client, m_appliance.port());
+    });
+    peers::Server proxy([&](CTCPSocket& client) {
+        const std::string head = peers::readHead(client);
+        const bool isForFirst = head.find(":" + std::to_string(first.port())) != head.npos;
+        if (isForFirst && isSilent)
+            return peers::stall(client);
+        peers::send(client, "HTTP/1.1 200 OK\r\n\r\n");
+        peers::relay(client, isForFirst ? first.port() : m_appliance.port());
+    });
+    const CConnectionFactory::Hosts hosts = {"localhost:" + std::to_string(first.port()),
+                                             "localhost:" + std::to_string(m_appliance.port())};
+    for (const bool isProxied : {false, true}) {
+        if (isProxied)
+            setProxy("127.0.0.1:" + std::to_string(proxy.port()));
+        for (const bool wasSilent : {false, true, false}) {
+            isSilent = wasSilent;
+            uses = 0;
+            const auto start = std::chrono::steady_clock::now();
+            EXPECT_TRUE(m_factory.connectHTTP(hosts, true, 100));
+            EXPECT_LT(std::chrono::steady_clock::now() - start, 20s);
+            EXPECT_EQ(uses, isProxied && wasSilent ? 0 : 1);
+        }
+    }
+}
+
+TEST_F(Factory, hasPagesFromItsNodeWhileTheHostsAreDown) {
+    m_site.set("HOSTS", "localhost:1");
+    EXPECT_FALSE(m_factory.connectHTTP(true, 100));
+    EXPECT_TRUE(connect());
+    EXPECT_TRUE(m_factory.connectHTTP(true, 100));
+}
+
 TEST_F(Factory, detectsWithoutWaitingForASilentProxy) {
     peers::Server proxy(peers::stall);
     setProxy("socks4://127.0.0.1:" + std::to_string(proxy.port()));

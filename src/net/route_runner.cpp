@@ -61,7 +61,8 @@ RouteResults tryRoutes(const GatheredRoutes& gathered,
 
     if (request.purpose != ApplianceConnectJob::Ping) {
         std::ranges::for_each(routes, add);
-        connector.run({.all = wait, .eachJob = 35s}, onResult);
+        connector.run({.all = wait, .eachJob = 35s, .threads = destinations.size(), .lead = 2s},
+                      onResult);
         return results;
     }
 

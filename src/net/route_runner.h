@@ -19,9 +19,9 @@ struct RouteResults {
 constexpr size_t mostPings = 30;  // through proxies of one search, not counting those of scripts
 
 // Tries routes until one works, and tells the store about each. To connect it takes one after
-// another; pings go out side by side, and when they are on their way the proxy scripts are asked
-// for more routes. Those that aren't trusted have their turn when the others have had some seconds,
-// and last come proxies that were of no use.
+// another, but while a destination is silent also the next; pings go out side by side, and when
+// they are on their way the proxy scripts are asked for more routes. Those that aren't trusted have
+// their turn when the others have had some seconds, and last come proxies that were of no use.
 RouteResults tryRoutes(const GatheredRoutes& gathered,
                        const std::vector<net::HostPortPair>& destinations,
                        const ApplianceConnectJob::Request& request, ProxyConfigDB& proxies,

@@ -27,9 +27,10 @@ void attempt(Call call) try {
 // What the threads share. One that is left behind keeps it alive and finds it cancelled.
 class ThreadedConnector::Run {
 public:
-    Run(Jobs jobs, const Limits& limits, size_t threads, OnResult onResult, OnIdle onIdle)
+    Run(Jobs jobs, const Limits& limits, std::chrono::milliseconds time, size_t threads,
+        OnResult onResult, OnIdle onIdle)
         : m_limits(limits),
-          m_time(limits.all),
+          m_time({time, &m_cancelled}),
           m_onResult(std::move(onResult)),
           m_onIdle(std::move(onIdle)),
           m_pending(std::move(jobs)),
@@ -62,7 +63,8 @@ public:
 
     void waitForEnd() {
         std::unique_lock lock(m_mutex);
-        AThread::waitFor(m_changed, lock, m_time, [this] { return m_working == 0 || m_cancelled; });
+        AThread::waitFor(m_changed, lock, m_time,
+                         [this] { return m_working == 0 || m_cancelled || SocketWatch::over(); });
     }
 
     // Cancelled before. No callback runs any more. False when some jobs don't come back.
@@ -91,6 +93,7 @@ private:
                 m_pending, [this](const auto& entry) { return mayStart(entry.first); });
             if (next != m_pending.end()) {
                 const size_t rank = *m_atWork.insert(next->first);
+                m_lastStart = clocks::monotonicMicroseconds();
                 Next taken{std::move(next->second), rank, shareOf(rank)};
                 m_pending.erase(next);
                 return taken;
@@ -105,12 +108,15 @@ private:
     }
 
     bool mayStart(size_t rank) const {
-        if (m_atWork.count(rank) == m_limits.threads)
+        const auto isOver = [](int64_t start, std::chrono::microseconds time) {
+            return clocks::monotonicMicroseconds() - start >= time.count();
+        };
+        const size_t beside = m_atWork.count(rank);
+        if (beside == m_limits.threads || (beside > 0 && !isOver(m_lastStart, m_limits.lead)))
             return false;
         const bool isFirst = !m_isAsking && !willAsk() && m_pending.begin()->first == rank &&
                              (m_atWork.empty() || *m_atWork.begin() >= rank);
-        return isFirst || clocks::monotonicMicroseconds() - m_start >=
-                              std::chrono::microseconds(m_limits.headStart).count() * int64_t(rank);
+        return isFirst || isOver(m_start, m_limits.headStart * int64_t(rank));
     }
 
     bool willAsk() const { return m_onIdle && m_hasNewJobs; }
@@ -160,6 +166,7 @@ private:
     std::condition_variable_any m_changed;
     Jobs m_pending;
     std::multiset<size_t> m_atWork;  // the ranks of the jobs
+    int64_t m_lastStart = 0;         // of a job
     size_t m_working;                // threads
     bool m_isAsking = false;
     bool m_hasNewJobs = true;  // since the last question
@@ -178,8 +185,9 @@ void ThreadedConnector::run(const Limits& limits, OnResult onResult, OnIdle onId
     // A rank whose jobs all hang mustn't keep the next from its turn.
     const size_t ranks = m_pending.empty() ? 1 : m_pending.rbegin()->first + 1;
     const size_t threads = limits.threads + ranks - 1;
-    m_run = std::make_shared<Run>(std::exchange(m_pending, {}), limits, threads,
-                                  std::move(onResult), std::move(onIdle));
+    const SocketWatch watch(limits.all);
+    m_run = std::make_shared<Run>(std::exchange(m_pending, {}), limits, watch.share(1).limit,
+                                  threads, std::move(onResult), std::move(onIdle));
     CThreadPool pool(threads, "thrded-cntr");
     for (size_t i = 0; i < threads; ++i)
         pool.enqueue([run = m_run] { run->work(); });

@@ -10,7 +10,8 @@
 namespace net {
 
 // Runs connect jobs on threads of its own, in the order in which they were added: one after
-// another, or some side by side.
+// another, or some side by side. With a lead the next begins beside one only when that has been
+// silent for so long.
 //
 //     connector.addJob(std::make_shared<ApplianceConnectJob>(route, request));
 //     connector.run({.all = {60s}}, [&](ConnectJob& job, int result) {
@@ -34,6 +35,7 @@ public:
         host::Wait all = {};                        // of the whole run
         std::chrono::milliseconds eachJob{35000};   // what each job is told
         size_t threads = 1;                         // for each rank
+        std::chrono::milliseconds lead{0};          // of each job over the next beside it
         std::chrono::milliseconds headStart{5000};  // of each rank over the next
         std::chrono::milliseconds patience{500};    // with jobs that have been cancelled
     };
@@ -49,7 +51,7 @@ public:
     void addJob(std::shared_ptr<ConnectJob> job, size_t rank = 0);
 
     // Returns when all is done or time is up, after shutdown(), and when the calling thread is
-    // asked to stop.
+    // asked to stop or its SocketWatch is over.
     void run(const Limits& limits, OnResult onResult, OnIdle onIdle = {});
 
     // From a callback: ends the run. Jobs at work are cancelled, others don't start.

@@ -6,6 +6,7 @@
 
 #include "peers/server.h"
 #include "runtime/thread.h"
+#include "socket/socket_watch.h"
 
 using namespace net;
 using testing::ElementsAre;
@@ -107,6 +108,18 @@ TEST_F(Connector, givesTheBetterOnesAHeadStart) {
     EXPECT_THAT(first(waitForAbort, std::chrono::milliseconds(20)), ElementsAre(Connected));
 }
 
+TEST_F(Connector, triesTheNextBesideASilentOne) {
+    const auto first = [&](auto what, std::chrono::milliseconds lead) {
+        m_results.clear();
+        add(what);
+        add(Connected);
+        run({.threads = 2, .lead = lead});
+        return m_results;
+    };
+    EXPECT_THAT(first(2, std::chrono::minutes(1)), ElementsAre(2, Connected));
+    EXPECT_THAT(first(waitForAbort, std::chrono::milliseconds(20)), ElementsAre(Connected));
+}
+
 TEST_F(Connector, leavesTimeForTheLast) {
     // Never look at the flag: what they wait for ends with their share.
     peers::Server silent(peers::stall);
@@ -130,6 +143,12 @@ TEST_F(Connector, endsInTimeWhateverTheJobsDo) {
     add(waitForAbort);
     run({.all = {std::chrono::milliseconds(50)}});
     EXPECT_THAT(m_results, ElementsAre());
+    {
+        const SocketWatch watch({std::chrono::milliseconds(50)});
+        add(waitForAbort);
+        run({});
+        EXPECT_THAT(m_results, ElementsAre());
+    }
 
     // A job that doesn't come back is left behind, and nobody hears of it later.
     const auto end = std::make_shared<std::latch>(1);
