@@ -108,4 +108,24 @@ TEST(RealPointer, PressesTheButtonBelowIt) {
     EXPECT_EQ(buttons(), 0);
 }
 
+TEST(RealPointer, LeavesNoShiftDown) {
+    const host::TestHost machine;
+    const host::TestXServer x(100, 100);
+    const auto pointer = host::makePointerSink();
+    const auto keyboard = host::makeKeyboard();
+    nspw::Options options;
+    TestContext context;
+    nspw::PointerServerWin32 server(options, "stuck", *pointer, keyboard.get());
+    server.attach(&context);
+    for (const uint8_t shift : {160, 161}) {
+        keyboard->send({.key = shift, .down = true});
+        server.eventPointer.emit(5, 5, Input::LeftDown, 0);
+        server.eventPointer.emit(5, 5, Input::LeftUp, 0);
+        context.settle();
+        EXPECT_TRUE(keyboard->isDown(shift));
+        keyboard->send({.key = shift});
+        EXPECT_FALSE(keyboard->isDown(16)) << int(shift);
+    }
+}
+
 }  // namespace
