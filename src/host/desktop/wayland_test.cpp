@@ -195,6 +195,11 @@ TEST(WaylandDesktop, IsOperatedByItsOwnService) {
     EXPECT_THAT(desktop.takeEvents(),
                 ElementsAre("KeyboardKeycode[30,true]", "KeyboardKeycode[30,false]",
                             "KeyboardKeysym[228,true]", "KeyboardKeysym[228,false]"));
+    constexpr uint8_t seven = 103;  // on the keypad
+    keyboard->send({.key = seven, .down = true});
+    keyboard->send({.key = seven});
+    EXPECT_THAT(desktop.takeEvents(),
+                ElementsAre("KeyboardKeysym[55,true]", "KeyboardKeysym[55,false]"));
 }
 
 TEST(WaylandDesktop, ShowsItselfToWhomItLikes) {
