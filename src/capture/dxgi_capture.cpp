@@ -56,7 +56,8 @@ ScreenCaptureWinDXGI::~ScreenCaptureWinDXGI() = default;
 bool ScreenCaptureWinDXGI::open(const std::string& display) {
     const std::lock_guard lock(*m_mutex);
     close();
-    if (isPrivate())
+    // Only a good copy of the screen ends the notice of a secure desktop.
+    if (isPrivate() || isSecure())
         return false;
     Region coverage;
     for (const DisplayOutput& output : wantedOutputs(display)) {

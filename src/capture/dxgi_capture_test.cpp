@@ -150,6 +150,19 @@ TEST_F(DxgiCapture, GivesWayToPrivacy) {
     EXPECT_EQ(settledMethod(), "GDI");
     options.setBool("Server.Privacy.Display", false);
     EXPECT_EQ(settledMethod(), "DXGI");
+
+    // The screen can't be copied meanwhile.
+    options.setBool("Server.Privacy.Display", true);
+    EXPECT_EQ(settledMethod(), "GDI");
+    machine.set({{"fail", {{"screen.grab", 5}}}});
+    for (int i = 0; i < 26; ++i)
+        capture();
+    options.setBool("Server.Privacy.Display", false);
+    EXPECT_EQ(settledMethod(), "GDI");
+    machine.set({{"fail", nullptr}});
+    capture();
+    EXPECT_EQ(settledMethod(), "DXGI");
+    EXPECT_FALSE(options.getBool("Server.Desktop.Secure"));
 }
 
 TEST_F(DxgiCapture, TellsAboutThePointer) {
