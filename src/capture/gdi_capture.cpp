@@ -71,7 +71,19 @@ void ScreenCaptureWinGDI::capture(const Rectangle& part, Size scaledSize,
                                   std::vector<MoveRect>* moves, Region* changed) {
     if (changed)
         changed->unite(part);
-    captureDisplay(part, *frameBuffer(), m_device.toDisplayCoordinates(part).origin(), scaledSize);
+    // The screen gives nothing of a part that reaches over its edge.
+    const Rectangle place = m_device.toDisplayCoordinates(part);
+    const Rectangle visible = place.intersect({{}, frameBuffer()->size()});
+    if (!visible.isEmpty()) {
+        const auto cut = [](int64_t scaled, int shown, int whole) {
+            return uint16_t((scaled * shown + whole - 1) / whole);
+        };
+        captureDisplay(toRectangle({part.x + visible.x - place.x, part.y + visible.y - place.y,
+                                    visible.width, visible.height}),
+                       *frameBuffer(), visible.origin(),
+                       {cut(scaledSize.width, visible.width, part.width),
+                        cut(scaledSize.height, visible.height, part.height)});
+    }
     if (moves) {
         followForegroundWindow();
         *moves = std::exchange(m_moves, {});

@@ -44,6 +44,7 @@ protected:
     nspw::Options options;
     nspw::CaptureDeviceWin device{desktop, options};
     nspw::ScreenCaptureWinGDI method{device};
+    const tavlo::Capture log{tavlo::Category::NSPW};
     int resets = 0;
     signals::has_slots slots;
 };
@@ -62,6 +63,16 @@ TEST_F(GdiCapture, CopiesAnyDisplay) {
     method.capture({0, 0, 200, 100}, {5, 5}, nullptr, nullptr);
     EXPECT_EQ(pixel(4, 4), 0x00FF00);
     EXPECT_EQ(pixel(4, 5), 0);
+
+    // As a window does that hangs over the edge.
+    method.capture({190, 90, 20, 20}, {}, nullptr, nullptr);
+    EXPECT_EQ(pixel(199, 99), 0x00FF00);
+    EXPECT_EQ(pixel(189, 99), 0);
+    method.capture({100, 50, 200, 100}, {20, 10}, nullptr, nullptr);
+    EXPECT_EQ(pixel(109, 54), 0x00FF00);
+    EXPECT_EQ(pixel(110, 54), 0);
+    method.capture({200, 0, 10, 10}, {}, nullptr, nullptr);
+    EXPECT_EQ(log.texts(), std::vector<std::string>());
 }
 
 TEST_F(GdiCapture, KeepsPixelsAsTheDisplayDoes) {

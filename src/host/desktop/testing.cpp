@@ -72,6 +72,8 @@ ErrorCode MemoryView::grab(const Rect& from, const Pixels& to, bool) {
         m_memory.onGrab();
     if (const auto forced = forcedFailure("screen.grab"))
         return *forced;
+    if (from.intersect(areaOf(m_memory.displays)) != from)
+        return Error::BadParameter;
     for (int y = 0; y < to.height; ++y) {
         uint8_t* pixel = to.rows + ptrdiff_t(y) * to.stride;
         for (int x = 0; x < to.width; ++x) {
