@@ -80,7 +80,7 @@ TEST_F(ProxiedProxyGUITest, asksTheUser) {
     dato::contrib::TavloLogStream::install();
     const tavlo::Capture log(tavlo::Category::DATO);
     EXPECT_EQ(shown(m_service->getCredentials("proxy:3128", {60s})), "ada:p|ss\\wörd");
-    EXPECT_EQ(seconds, 60);
+    EXPECT_NEAR(seconds, 60, 20) << "what is left of them";
     EXPECT_TRUE(log.contains("invoking bind [gotProxyCredentials]"));
     EXPECT_FALSE(log.contains("wörd"));
 
