@@ -23,8 +23,8 @@ protected:
     UITest() { setConsole(true); }
 
     void setConsole(bool isHere) {
-        m_machine.set({{"sessions", nlohmann::json::array()},
-                       {"consoleSession", isHere ? host::ownSession() : 99}});
+        const uint32_t id = isHere ? host::ownSession() : 99;
+        m_machine.set({{"sessions", {{{"id", id}, {"user", "root"}}}}, {"consoleSession", id}});
     }
     // Timers see within a quarter second that the time has passed.
     void pass(std::chrono::seconds time) {
