@@ -1,5 +1,8 @@
 #include "runtime/clocks.h"
 
+#include <algorithm>
+#include <array>
+
 #include "host/clock.h"
 
 namespace clocks {
@@ -29,8 +32,17 @@ int64_t monotonicMicroseconds() {
     return host::monotonicTime().count();
 }
 
+// The least but for two of a year's months: no summer time lasts ten, and Morocco's clocks, which
+// are put back for Ramadan, are so in two at most. The system's own idea has Ireland on summer time
+// all winter.
 int utcOffsetSeconds() {
-    const int64_t offset = host::utcOffset(std::chrono::seconds(wallSeconds()));
+    std::array<int, 12> offsets;
+    for (int64_t time = wallSeconds(); int& offset : offsets) {
+        offset = host::utcOffset(std::chrono::seconds(time));
+        time += 30 * aDay;
+    }
+    std::ranges::sort(offsets);
+    const int64_t offset = offsets[2];
     if (offset > aDay / 2)
         return offset - aDay;
     return offset < -aDay / 2 ? offset + aDay : offset;

@@ -28,7 +28,7 @@ Seconds monotonicSeconds();
 int64_t monotonicMilliseconds();
 int64_t monotonicMicroseconds();
 
-// Seconds that local time is ahead of UTC, folded into ±43200.
+// Seconds that local standard time is ahead of UTC, also in summer, folded into ±43200.
 int utcOffsetSeconds();
 
 }  // namespace clocks

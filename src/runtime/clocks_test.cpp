@@ -24,13 +24,27 @@ TEST(Clocks, BeginWithNothingRecent) {
     host::shiftClocks(-to1970, 0s);
 }
 
-TEST(Clocks, UtcOffsetIsFoldedIntoHalfADay) {
+TEST(Clocks, UtcOffsetIsThatOfStandardTimeWithinHalfADay) {
     const struct {
         const char* zone;
         int offset;
-    } cases[] = {{"AAA-1", 3600}, {"AAA+11", -39600}, {"AAA-12", 43200}, {"AAA-14", -36000}};
-    for (const auto& [zone, offset] : cases) {
-        setenv("TZ", zone, 1);
-        EXPECT_EQ(clocks::utcOffsetSeconds(), offset) << zone;
+    } cases[] = {
+        {"AAA-1", 3600},
+        {"AAA+11", -39600},
+        {"AAA-12", 43200},
+        {"AAA-14", -36000},
+        {"GMT0BST,M3.5.0/1,M10.5.0", 0},
+        {"IST-1GMT0,M10.5.0,M3.5.0/1", 0},           // Ireland's winter
+        {"NZST-12NZDT,M9.5.0,M4.1.0/3", 43200},      // summer begins in September
+        {"<+01>-1<+00>0,J32/2,J67/3", 3600},         // Morocco's Ramadan
+        {"<-04>4<-03>,M9.1.6/24,M4.1.6/24", -14400}  // Chile, where summer time lasts seven months
+    };
+    for (int week = 0; week < 53; ++week) {
+        for (const auto& [zone, offset] : cases) {
+            setenv("TZ", zone, 1);
+            EXPECT_EQ(clocks::utcOffsetSeconds(), offset) << zone << " in week " << week;
+        }
+        host::shiftClocks(7 * 24h, 0s);
     }
+    host::shiftClocks(-53 * 7 * 24h, 0s);
 }
