@@ -51,7 +51,7 @@ void ThinProtocol::start() {
         m_environment.clear();
     }
     const int64_t now = clocks::wallSeconds();
-    // clocks::utcOffsetSeconds() takes a day off the zones far in the east.
+    // clocks::utcOffsetSeconds() leaves out summer time, and takes a day off far in the east.
     const int offset = host::utcOffset(std::chrono::seconds(now));
     sendEnvironmentValue(ENV_CLIENT_VERSION, "2.2", false);
     sendEnvironmentValue(ENV_TIME_OFFSET, std::to_string(offset), false);
