@@ -199,7 +199,9 @@ void SocketEventLoop::step(Connection& connection) {
 
 void SocketEventLoop::updateInterest(Connection& connection) {
     Stream& stream = connection.stream();
-    const bool isFull = stream.writeBufferSize() >= Connection::maximumWriteBuffer;
+    // What can't be sent any more never makes room again, and only reading finds the end.
+    const bool isFull =
+        !stream.isWriteClosed() && stream.writeBufferSize() >= Connection::maximumWriteBuffer;
     const bool wantsRead = !connection.isFinishing() && !isFull;
     const bool wantsWrite = !stream.isWriteClosed() && !stream.isWriteBufferEmpty() &&
                             !connection.isWriteQuotaExhausted();

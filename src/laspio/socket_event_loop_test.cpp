@@ -206,6 +206,18 @@ TEST_F(SocketEventLoop, stopsReadingWhenThePeerDoes) {
     EXPECT_EQ(receive(peer, 7), "goes on");
 }
 
+TEST_F(SocketEventLoop, endsABrokenConnectionThatHasMuchToSend) {
+    CTCPSocket peer;
+    add(peer, idle).m_onStart = [](Handler& handler, Stream&) {
+        handler.queueOutput(std::string(20 << 20, 'x'));
+    };
+    start();
+    settle();
+    EXPECT_EQ(connectionCount(), 1u);
+    peer.close();  // resets it, as there is something to read
+    waitForConnectionCount(0);
+}
+
 TEST_F(SocketEventLoop, survivesRemovalInTheSameRound) {
     std::deque<CTCPSocket> peers(4);
     std::vector<Connection*> connections;
