@@ -106,13 +106,11 @@ ExecuteBehavior behaviorOf(const Offer& offer) {
     return isPackage ? ExecuteBehavior::Wait : ExecuteBehavior::EndAgent;
 }
 
-// An installation right after the start would come in the way of what else begins then.
 void letMachineStart() {
-    constexpr int64_t enough = 600;
-    const int64_t uptime = getUptimeSeconds();
-    if (!isRunningAsService() || uptime < 1 || uptime >= enough)
+    const std::chrono::seconds rest = restOfStart();
+    if (rest == 0s)
         return;
-    interruptibleSleep(std::chrono::seconds(enough - uptime));
+    interruptibleSleep(rest);
     throw std::runtime_error("upgrade attempted too soon after boot");
 }
 
@@ -269,6 +267,13 @@ CPath AutoUpdate::download(int64_t size) {
 }
 
 }  // namespace
+
+std::chrono::seconds restOfStart() {
+    constexpr int64_t enough = 600;
+    const int64_t uptime = getUptimeSeconds();
+    const bool isOver = !isRunningAsService() || uptime < 1 || uptime >= enough;
+    return std::chrono::seconds(isOver ? 0 : enough - uptime);
+}
 
 WantedBuild readWantedBuild(CTCPSocket& socket) {
     LOG(HARLEN_CLIENT, INFO) << "reading initial server response";

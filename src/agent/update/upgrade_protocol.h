@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <chrono>
 #include <map>
 #include <string>
 
@@ -12,6 +13,10 @@ struct WantedBuild {
     FennorVersion version;
     std::map<std::string, std::string> patches;  // revisions by platform
 };
+
+// How long the machine's start will go on. An installation would come in the way of what else
+// begins then, but for that of an agent that a user has started.
+std::chrono::seconds restOfStart();
 
 // What the appliance says first on a connection that was made to upgrade.
 WantedBuild readWantedBuild(CTCPSocket& socket);

@@ -38,6 +38,9 @@ void HarlenClientUpgradeThread::endIfCutOff() {
 
 void HarlenClientUpgradeThread::run() {
     m_events.eventUpgradeStatus.emit(Status::Running, "");
+    // An active agent fails then, and is told again. A passive one would be so the next morning.
+    if (m_logic.settings().connectionType() == HarlenClientConnectionType::Passive)
+        interruptibleSleep(restOfStart());
     const std::shared_ptr<CTCPSocket> socket = connect();
     m_socket = socket;
     if (!socket || AThread::current().isStopRequested()) {

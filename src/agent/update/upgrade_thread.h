@@ -19,7 +19,7 @@ namespace harlen {
 //
 //     agent/session/client_handler   hears the appliance's order, and tells it how far we are
 //     agent/session/protocol_thread  begins the upgrade, and refuses jobs while it installs
-//     upgrade_thread                 connects
+//     upgrade_thread                 connects; for a passive agent, once the machine has started
 //     upgrade_protocol               asks which build is wanted, and for its installer unless the
 //                                    machine has only just started
 //     upgrade_logic                  whether that is another build than ours

@@ -176,6 +176,23 @@ TEST_F(Upgrade, waitsForAnotherOrderWhenTheMachineHasOnlyJustStarted) {
     setRunningAsService(false);
 }
 
+TEST_F(Upgrade, ofAPassiveAgentWaitsUntilTheMachineHasStarted) {
+    m_agent.settings().setConnectionType(HarlenClientConnectionType::Passive);
+    m_appliance.on("needsUpdate", {"install " + m_installers.make("setup.run"), "close"});
+    m_machine.set({{"uptime", 300}});
+    setRunningAsService(true);
+    const harlen::HarlenClientUpgradeThread thread(
+        m_agent, m_events, "tolvane support desk harlen client upgrade", false);
+    EXPECT_EQ(m_agent.next(), "status 2 ");
+    EXPECT_EQ(m_agent.next({1s}), "");
+    EXPECT_EQ(m_settings.getInt("autoupdate_attempt_count"), 0);
+    m_machine.set({{"uptime", 600}});
+    host::shiftClocks(300s, 300s);
+    EXPECT_THAT(m_agent.next(), StartsWith("aboutToUpgrade"));
+    EXPECT_NE(m_installers.told(), "");
+    setRunningAsService(false);
+}
+
 // A program that upgrades itself in its own way.
 class OtherUpdater : public CAutoUpdaterClient {
 public:
