@@ -131,9 +131,11 @@ auto resolve(const CNetworkServiceName& service) {
 }
 
 // Whoever answers for DNS chooses the targets, and an appliance has to prove no more than that it
-// is the one that was chosen. So they have to be among those that we would trust anyway.
-void addServiceTargets(Draw& draw, const std::string& name, const Names& known) {
+// is the one that was chosen. So they have to be among those that we would trust anyway. Whether
+// there was one.
+bool addServiceTargets(Draw& draw, const std::string& name, const Names& known) {
     constexpr int mostUnknown = 20;  // each is tried before the appliances that settings name
+    bool isAnyNamed = false;
     try {
         const CNetworkServiceName service(name);
         int unknown = 0;
@@ -141,10 +143,12 @@ void addServiceTargets(Draw& draw, const std::string& name, const Names& known) 
         for (const auto& [priority, targets] : resolve(service)) {
             for (const net::HostPortPair& target : targets) {
                 if (known.contains(target.host()) ||
-                    (isInDomainOf(service, target.host()) && ++unknown <= mostUnknown))
+                    (isInDomainOf(service, target.host()) && ++unknown <= mostUnknown)) {
                     draw.add("SRV Address", target.ToString(), priority);
-                else
+                    isAnyNamed = true;
+                } else {
                     strangers.push_back(target.ToString());
+                }
             }
         }
         if (!strangers.empty())
@@ -155,6 +159,7 @@ void addServiceTargets(Draw& draw, const std::string& name, const Names& known) 
         LOG(HARLEN_CLIENT, ERROR) << "exception in SRV record handling -- " << error.what()
                                   << " -- falling back to random";
     }
+    return isAnyNamed;
 }
 
 // What can lead the agent elsewhere: neither the nodes' order nor who is their master.
@@ -207,13 +212,12 @@ bool storeCluster(HarlenClientSettings& settings, const wire::HarlenClientConfig
     return areNews;
 }
 
-std::vector<Appliance> drawAppliances(const HarlenClientSettings& settings,
-                                      const std::string& connectedTo) {
+Choice drawAppliances(const HarlenClientSettings& settings, const std::string& connectedTo) {
     TRACE(HARLEN_CLIENT, DBG1, "harlen::HarlenClientLogic::buildClusterNodesAddressesToConnect");
     Nodes nodes = readable([&] { return settings.clusterNodes(); }).value_or(Nodes());
     Draw draw(nodes);
     if (nodes.empty())
-        return std::move(draw).finish(connectedTo);
+        return {std::move(draw).finish(connectedTo)};
 
     std::ranges::shuffle(nodes, std::mt19937(std::random_device{}()));
     const auto preferredNode = [&] { return settings.clusterPreferredNode(); };
@@ -229,9 +233,8 @@ std::vector<Appliance> drawAppliances(const HarlenClientSettings& settings,
     std::string& port = options["port"];
     if (port.empty())
         port = defaultPort;
-    if (method == "srv_record")
-        addServiceTargets(draw, host, knownNames(nodes));
-    else if (method == "a_record" && !host.empty())
+    const bool isOpen = method == "srv_record" && !addServiceTargets(draw, host, knownNames(nodes));
+    if (method == "a_record" && !host.empty())
         draw.add("A Record Address", host + ":" + port);
     else if (method == "anycast" && !host.empty())
         draw.add("Any Cast Address", host + ":" + port);
@@ -242,7 +245,7 @@ std::vector<Appliance> drawAppliances(const HarlenClientSettings& settings,
     for (const RClusterNodeInfo& node : nodes)
         draw.add("Cluster node", addressOf(node),
                  isNearestFirst ? timezoneDistance(node, here) : 0);
-    return std::move(draw).finish(connectedTo);
+    return {std::move(draw).finish(connectedTo), isOpen};
 }
 
 }  // namespace harlen

@@ -25,7 +25,7 @@ protected:
     // Those that the agent tries, one after the other.
     std::vector<std::string> addresses(const std::string& connectedTo = {}) {
         std::vector<std::string> hosts;
-        for (const harlen::Appliance& appliance : harlen::drawAppliances(m_settings, connectedTo))
+        for (const auto& appliance : harlen::drawAppliances(m_settings, connectedTo).appliances)
             hosts.push_back(appliance.host);
         return hosts;
     }

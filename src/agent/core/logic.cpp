@@ -28,10 +28,11 @@ HarlenClientLogic::HarlenClientLogic(HarlenClientProcessInterface& process,
       m_stats(*this) {
     TRACE(HARLEN_CLIENT, DBG1, "harlen::HarlenClientLogic::HarlenClientLogic");
     settings.db().setValue("AppPath", CEnvironment::GetExePath().path());
-    const std::vector<Appliance> appliances = drawAppliances(settings);
-    if (appliances.empty())
+    const Choice choice = drawAppliances(settings);
+    if (choice.appliances.empty())
         m_trouble.note({}, "HOSTS has no host with a port");
-    m_plan.setAppliances(appliances, {});
+    m_plan.setAppliances(choice.appliances, {});
+    m_isChoiceOpen = choice.isOpen;
 
     using Self = HarlenClientLogic;
     HarlenClientEvents& events = m_session.events();
@@ -147,8 +148,20 @@ void HarlenClientLogic::lookAround(const HarlenClientSettings& now) {
         setEnabled();
     }
     if (m_plan.isPassive() ? m_surroundings.haveChanged(m_plan.hasKeptTurn())
-                           : m_surroundings.isNetworkNew())
+                           : m_surroundings.isNetworkNew()) {
+        chooseAppliances(false);
         m_plan.changed({});
+    }
+}
+
+// DNS may come later than the agent. While it names nobody, the plan is well with what it has.
+void HarlenClientLogic::chooseAppliances(bool areNews) {
+    if (!areNews && !m_isChoiceOpen)
+        return;
+    Choice choice = drawAppliances(m_settings, m_plan.host());
+    m_isChoiceOpen = choice.isOpen;
+    if (areNews || !choice.isOpen)
+        m_plan.setAppliances(std::move(choice.appliances), {});
 }
 
 void HarlenClientLogic::proceed() {
@@ -273,10 +286,10 @@ void HarlenClientLogic::onConfigChanged(const wire::HarlenClientConfig& config) 
         *config.connectionType == HarlenClientConnectionType::Active)
         finishCheckIn(CheckInResult::NowActive);
 
-    if (storeCluster(m_settings, config)) {
+    const bool areNews = storeCluster(m_settings, config);
+    if (areNews)
         LOG(HARLEN_CLIENT, INFO) << "Cluster nodes updated";
-        m_plan.setAppliances(drawAppliances(m_settings, m_plan.host()), {});
-    }
+    chooseAppliances(areNews);
     m_plan.configure(config, {});
     m_process.onConfigApplied();
     proceed();

@@ -85,6 +85,7 @@ private:
     void makeSystemId();
     void keepContact();
     void lookAround(const HarlenClientSettings& now);
+    void chooseAppliances(bool areNews);
     void proceed();
 
     void informServerOfRemoval();
@@ -99,6 +100,7 @@ private:
     LastContact m_lastContact;
     Trouble m_trouble;
 
+    bool m_isChoiceOpen = false;  // among the appliances
     bool m_isCheckingIn = false;  // on request
     bool m_hasSystemId = false;
     bool m_isInformingServer = false;  // that the agent is to be removed

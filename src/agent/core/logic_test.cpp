@@ -3,13 +3,16 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "agent/archive/archivers.h"
 #include "agent/common/testing.h"
+#include "agent/core/cluster.h"
 #include "config/testing.h"
 #include "host/clock.h"
 #include "host/test_certificates.h"
 #include "host/test_network.h"
 #include "log/config.h"
 #include "peers/appliance.h"
+#include "peers/dns.h"
 
 using namespace std::chrono_literals;
 using testing::UnorderedElementsAre;
@@ -323,6 +326,59 @@ TEST_F(Logic, goesToAnotherNodeWhenThisOneIsFull) {
     }
 }
 
+// A cluster whose node DNS is to choose, which comes later than the agent.
+class LateDns {
+public:
+    LateDns(host::TestHost& machine, uint16_t port) : m_port(port) {
+        machine.set({{"dnsServer", m_server.address()}});
+        config.isClusteringSupported.set(true);
+        config.clusterNodes.set({{1, false, "127.0.0.1", 1, false, 0}});
+        config.clusterNodesChooseMethod.set("srv_record");
+        config.clusterNodesOptions.set({{"hostname", m_service}});
+    }
+    // As the appliance sends it.
+    std::string configUpdate() const {
+        dato::mo::AttributeSet<wire::HarlenClientConfig> all;
+        markSetAttributes(config, all);
+        return "send thinHarlenConfigUpdate 'configuration=" +
+               harlen::HarlenClientConfigStableArchiver().save(config, all) + "'";
+    }
+
+    wire::HarlenClientConfig config;
+    std::atomic<bool> isThere = false;
+
+private:
+    const std::string m_service = "_harlen._tcp.example";
+    const uint16_t m_port;
+    const peers::DnsServer m_server{[this](const std::string& question, const auto& reply) {
+        std::vector<peers::DnsRecord> records;
+        if (isThere)
+            records.push_back({m_service, 33, peers::srvData(1, 0, m_port, "127.0.0.1")});
+        reply(peers::dnsAnswer(question, records));
+    }};
+};
+
+TEST_F(Logic, asksDnsForItsNodeUntilItNamesOne) {
+    LateDns dns(m_machine, m_appliance.port());
+    m_appliance.on(
+        "thinHarlenAuthenticate",
+        {"send thinHarlenAuthenticateSuccess key= updateToken=TOKEN", dns.configUpdate()});
+    start();
+    expectConnection();
+    m_appliance.tell({dns.configUpdate()});
+    EXPECT_EQ(m_process.next(), "onConfigApplied");
+    EXPECT_EQ(nextNow(), "");
+
+    dns.isThere = true;
+    m_appliance.tell({dns.configUpdate()});
+    EXPECT_EQ(m_process.next(), "onConfigApplied");
+    host::shiftClocks(1h, 1h);  // not all agents at once
+    housekeeping();
+    EXPECT_EQ(m_process.next(), "onConnectionStateChanged disconnected");
+    expectConnection();
+    EXPECT_EQ(m_settings.lastConnectedNode(), otherName());
+}
+
 // In a network of its own, since all of it begins after that.
 struct Elsewhere {
     host::TestNetwork network;
@@ -346,6 +402,22 @@ TEST_F(Laptop, comesBackAtOnceOnlyForANetworkThatItHasntBeenConnectedIn) {
     network.ip("address add 10.0.0.6/20 dev eth0");
     housekeeping();
     expectConnection();
+}
+
+TEST_F(Laptop, asksDnsForItsNodeWhenANetworkComes) {
+    if (!network)
+        GTEST_SKIP() << network.reason;
+    LateDns dns(m_machine, m_appliance.port());
+    harlen::storeCluster(m_settings, dns.config);
+    m_appliance.once("upgrade", {"answer 404"});
+    start();
+    EXPECT_EQ(m_process.next(), "onConnectionStateChanged connecting");
+    EXPECT_EQ(m_process.next(), "onConnectionStateChanged disconnected");
+    dns.isThere = true;
+    network.ip("address add 10.0.0.5/20 dev eth0");
+    housekeeping();
+    expectConnection();
+    EXPECT_EQ(m_settings.lastConnectedNode(), otherName());
 }
 
 // A process that fails at everything.

@@ -78,7 +78,7 @@ public:
     }
     void start() {
         if (!settings.clusterNodes().empty())
-            appliances = drawAppliances(settings);
+            appliances = drawAppliances(settings).appliances;
         m_plan.emplace(settings, now);
         m_plan->setAppliances(appliances, now);
     }
@@ -133,7 +133,7 @@ public:
     }
     void configure() {
         if (storeCluster(settings, config)) {
-            appliances = drawAppliances(settings, plan().host());
+            appliances = drawAppliances(settings, plan().host()).appliances;
             plan().setAppliances(appliances, now);
         }
         plan().configure(config, now);
