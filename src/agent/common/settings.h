@@ -66,6 +66,7 @@ public:
     HARLEN_SETTING(bool, allowPortalsToStartSession, setAllowPortalsToStartSession, "allow_portals_to_start_session")
 
     HARLEN_SETTING(Nodes, clusterNodes, setClusterNodes, "cluster_nodes")
+    HARLEN_SETTING(std::string, clusterSiteHosts, setClusterSiteHosts, "cluster_site_hosts")  // HOSTS at that time
     HARLEN_SETTING(std::string, clusterNodesChooseMethod, setClusterNodesChooseMethod, "cluster_nodes_choose_method")
     HARLEN_SETTING(TextMap, clusterNodesOptions, setClusterNodesOptions, "cluster_nodes_options")
     HARLEN_SETTING(Node, clusterPreferredNode, setClusterPreferredNode, "cluster_preferred_node")

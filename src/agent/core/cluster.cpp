@@ -9,6 +9,7 @@
 #include <tuple>
 #include <utility>
 
+#include "config/site_settings.h"
 #include "dato/ar/archive_text.h"
 #include "dato/ar/unarchiver.h"
 #include "host/aside.h"
@@ -16,6 +17,7 @@
 #include "net/fennor_connection_factory.h"
 #include "runtime/clocks.h"
 #include "socket/service_name.h"
+#include "text/escaped_text.h"
 #include "text/strings.h"
 
 namespace harlen {
@@ -94,6 +96,15 @@ auto readable(Reader read) -> std::optional<decltype(read())> {
 }
 
 using Names = std::set<std::string, IgnoreCase>;
+
+// Those that have come with an address that the company had before are of no use. Older builds
+// haven't stored which one that was.
+std::optional<Nodes> storedNodes(const HarlenClientSettings& settings) {
+    const auto now = getSiteHosts(), then = escapedTextToVector(settings.clusterSiteHosts(), '/');
+    if (!now.empty() && !then.empty() && !Names(then.begin(), then.end()).contains(now.front()))
+        return Nodes();
+    return readable([&] { return settings.clusterNodes(); });
+}
 
 // Of the appliances that settings name.
 Names knownNames(const Nodes& nodes) {
@@ -189,7 +200,7 @@ bool isNews(const HarlenClientSettings& settings, const wire::HarlenClientConfig
     const auto differ = [](const auto& stored, const auto& sent) {
         return !stored || essence(*stored) != essence(sent);
     };
-    return differ(readable([&] { return settings.clusterNodes(); }), *config.clusterNodes) ||
+    return differ(storedNodes(settings), *config.clusterNodes) ||
            differ(readable([&] { return settings.clusterPreferredNode(); }),
                   *config.clusterPreferredNode);
 }
@@ -209,12 +220,13 @@ bool storeCluster(HarlenClientSettings& settings, const wire::HarlenClientConfig
     settings.setClusterNodesChooseMethod(*cluster.clusterNodesChooseMethod);
     settings.setClusterNodesOptions(*cluster.clusterNodesOptions);
     settings.setClusterPreferredNode(*cluster.clusterPreferredNode);
+    settings.setClusterSiteHosts(getSiteSetting("HOSTS"));
     return areNews;
 }
 
 Choice drawAppliances(const HarlenClientSettings& settings, const std::string& connectedTo) {
     TRACE(HARLEN_CLIENT, DBG1, "harlen::HarlenClientLogic::buildClusterNodesAddressesToConnect");
-    Nodes nodes = readable([&] { return settings.clusterNodes(); }).value_or(Nodes());
+    Nodes nodes = storedNodes(settings).value_or(Nodes());
     Draw draw(nodes);
     if (nodes.empty())
         return {std::move(draw).finish(connectedTo)};

@@ -24,6 +24,9 @@ struct Choice {
 // by one, then all, those in the nearest time zone first if that is wanted. Equal ones are in
 // random order, so that the agents spread, but one that is connected finds its own appliance before
 // these. The hosts of the site follow, and the nodes that are switched off.
+//
+// When an installer has brought a new address for the company, the nodes of the old one don't
+// count.
 Choice drawAppliances(const HarlenClientSettings& settings, const std::string& connectedTo = {});
 
 }  // namespace harlen

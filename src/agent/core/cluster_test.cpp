@@ -164,6 +164,28 @@ TEST_F(Cluster, noticesWhatIsNew) {
     EXPECT_THAT(addresses(), IsEmpty());
 }
 
+TEST_F(Cluster, followsTheCompanyToAnotherAddress) {
+    TestSite site{{"HOSTS", "old:443/second:443"}};
+    harlen::storeCluster(m_settings, config());
+    const struct {
+        const char* hosts;
+        bool doNodesCount;
+    } cases[] = {{"OLD:443", true},
+                 {"second:443/new:443", true},
+                 {"new:443/old:443", false},
+                 {"old:8443", false}};
+    for (const auto& [hosts, doNodesCount] : cases) {
+        site.set("HOSTS", hosts);
+        EXPECT_EQ(std::ranges::count(addresses(), "n1:443"), doNodesCount) << hosts;
+    }
+    EXPECT_TRUE(harlen::storeCluster(m_settings, config())) << "they are news there";
+    EXPECT_FALSE(harlen::storeCluster(m_settings, config()));
+
+    m_store.deleteValue("cluster_site_hosts");  // an older build has stored them
+    site.set("HOSTS", "new:443");
+    EXPECT_THAT(addresses(), UnorderedElementsAre("n1:443", "n2:443", "new:443"));
+}
+
 TEST_F(Cluster, letsAgentsStayAmongEquals) {
     setenv("TZ", "UTC", 1);
     tzset();
