@@ -367,8 +367,9 @@ check_packages() {
     [ -z "$missing" ] || say "Users don't see all of the agent without the packages" $missing
 }
 
-company_in() {
-    tr ';' '\n' <"$1/server.lic" | sed -n 's/^COMPANY=//p'
+# setting_in FOLDER NAME: what the site's settings say there.
+setting_in() {
+    tr ';' '\n' <"$1/server.lic" | sed -n "/^$2=/{s///p;q}"
 }
 
 # Names and settings stay as they are. New are what tells of the build, the site as its company has
@@ -379,7 +380,7 @@ take_over_site() {
     if [ -n "$has_history" ]; then
         kept="$kept preload-en-us.rdf"
         if [ -s "$programs/server.lic" ] &&
-            [ "$(company_in "$programs")" != "$(company_in "$other")" ]; then
+            [ "$(setting_in "$programs" COMPANY)" != "$(setting_in "$other" COMPANY)" ]; then
             # An agent has checked whose file this is, and the company may have a new name.
             [ -n "$by_agent" ] || kept="$kept publisher.pem"
             kept="$kept server.lic"
@@ -393,8 +394,10 @@ take_over_site() {
         [ ! -s "$programs/$name" ] || put "$other/$name" cat "$programs/$name"
     done
     # The file begins with a mark whose last byte and the "[" are one character in Chinese GBK.
-    put "$other/settings.ini" env LC_ALL=C sed -e '/^build_/d' -e "/\[General\]/r $other/build" \
-        "$other/settings.ini"
+    # Versions before this one haven't stored which address their cluster's nodes have come with.
+    put "$other/settings.ini" env LC_ALL=C sed -e '/^build_/d' -e '/^cluster_site_hosts=/d' \
+        -e "/\[General\]/a cluster_site_hosts=$(setting_in "$programs" HOSTS)" \
+        -e "/\[General\]/r $other/build" "$other/settings.ini"
     [ -z "$unwritten" ] || fail "Nothing has changed, as these can't be written:$unwritten"
     reason=$("$other/harlen-client" --reencode-ini 2>&1) ||
         fail "Nothing has changed: this version doesn't accept the settings of the site. $reason"
