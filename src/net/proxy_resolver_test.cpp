@@ -35,8 +35,11 @@ const std::string wantsLogon = "HTTP/1.1 401 Who?\r\nContent-Length: 4\r\n";
 
 // Has the script for those who log on.
 void serveMembers(CTCPSocket& client, const std::string& scheme, const std::string& offers) {
-    GSS::SSPIContext logon(GSS::SSPIManager().createCredential(
-        GSS::AcceptOnly, nullptr, scheme == "NTLM" ? GSS::mechNTLM() : GSS::mechSPNEGO()));
+    // "Negotiate" may be plain NTLM, too.
+    const auto server =
+        GSS::SSPIManager().createCredential(GSS::AcceptOnly, nullptr, GSS::mechSPNEGO());
+    server->add({}, GSS::mechNTLM(), GSS::AcceptOnly);
+    GSS::SSPIContext logon(server);
     const std::string words = "Authorization: " + scheme + " ";
     for (std::string head; !(head = peers::readHead(client)).empty();) {
         const size_t at = head.find(words);
