@@ -169,7 +169,7 @@ TEST_F(HttpConnector, logsOnWithTheSecurityPackages) {
         EXPECT_TRUE(m_authRequired) << scheme;
         EXPECT_EQ(requests(), 3u) << scheme;
 
-        m_credential = user(u"secret", u"alice@corp");
+        m_credential = user(u"secret", u"alice@company.com");
         EXPECT_TRUE(connectAs(scheme)) << scheme;
     }
 }

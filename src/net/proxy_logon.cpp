@@ -169,8 +169,9 @@ std::string ProxyLogon::nextToken() {
 
 // "Negotiate" stands for Kerberos or NTLM. The library tries both in one go, for half a minute when
 // Kerberos' server is silent, and doesn't tell whether that one has refused the password. So we ask
-// there first. A wrong password isn't shown to the same domain again by NTLM, as each time brings
-// the user's account nearer to being locked.
+// there first. Without a ticket for this proxy it is plain NTLM, as with browsers, since the two
+// want the user's name in different forms. But a wrong password isn't shown to the same domain
+// again by NTLM, as each time brings the user's account nearer to being locked.
 std::string ProxyLogon::firstToken() {
     const auto begin = [credential = m_credential,
                         host = m_proxy.hostPort.host()](const GSS::OID& mechanism) {
@@ -181,13 +182,7 @@ std::string ProxyLogon::firstToken() {
         return std::pair(std::move(context), std::move(token));
     };
     const auto beginWithKerberos = [credential = m_credential, begin] {
-        try {
-            GSS::SSPIManager().createCredential(GSS::InitiateOnly, credential, GSS::mechKerberos());
-        } catch (const GSS::SSPIException& error) {
-            if (error.status() == host::sspi::SEC_E_LOGON_DENIED ||
-                error.status() == host::sspi::SEC_E_UNKNOWN_CREDENTIALS)
-                throw;
-        }
+        GSS::SSPIManager().createCredential(GSS::InitiateOnly, credential, GSS::mechKerberos());
         return begin(GSS::mechSPNEGO());
     };
     std::optional<decltype(begin(GSS::OID()))> first;
@@ -205,7 +200,8 @@ std::string ProxyLogon::firstToken() {
             LOG(SOCK_PROXY, DBG1) << "HTTP: No logon with Kerberos: " << error.what();
         }
     }
-    if (!first)
+    // With a ticket the first token is also the last.
+    if (!first || !first->first->isEstablished())
         first = begin(GSS::mechNTLM());
     m_context = std::move(first->first);
     return std::move(first->second);

@@ -6,6 +6,7 @@
 #include <utf8.h>
 
 #include <algorithm>
+#include <boost/algorithm/string/replace.hpp>
 #include <iterator>
 #include <type_traits>
 
@@ -130,11 +131,13 @@ Result<std::string> textOf(gss_name_t name) {
     return std::string(bytes.substr(0, bytes.find('\0')));  // some mechanisms count the NUL
 }
 
-// A name with a domain is understood by all packages in this form only.
+// A name with a domain is understood by all packages in this form only. The name itself may have an
+// "@", too.
 Status importUser(const Identity& identity, Name& name) {
     std::string text, domain;
     utf8::utf16to8(identity.user.begin(), identity.user.end(), std::back_inserter(text));
     utf8::utf16to8(identity.domain.begin(), identity.domain.end(), std::back_inserter(domain));
+    boost::replace_all(text, "@", "\\@");
     if (!domain.empty())
         text += '@' + toUpper(domain);
     return importName(text, GSS_C_NT_USER_NAME, name);

@@ -6,14 +6,15 @@
 #include "host/testing.h"
 
 // A machine whose NTLM package can check the password of one user: "alice" of the domain "CORP",
-// whose password is "secret". There is no Kerberos server. Make it before any thread starts.
+// whose password is "secret". Her domain also knows her as "alice@company.com". There is no
+// Kerberos server. Make it before any thread starts.
 namespace host {
 
 class TestNtlm {
 public:
     explicit TestNtlm(const TestHost& machine) {
         const std::string users = machine.path() + "ntlm-users";
-        std::ofstream(users) << "CORP:alice:secret\n";
+        std::ofstream(users) << "CORP:alice:secret\n:alice@company.com:secret\n";
         setenv("NTLM_USER_FILE", users.c_str(), 1);
         const std::string kerberos = machine.path() + "krb5.conf";
         std::ofstream(kerberos) << "[libdefaults]\ndns_lookup_kdc = false\n";

@@ -25,11 +25,13 @@ std::string checkedMechanism(const OID& mechanism) {
     return mechanism.der();
 }
 
-// People also write "alice@corp.example", but the packages want to know which part is the domain.
-std::pair<std::u16string, std::u16string> nameAndDomain(const WinntCredential& user) {
+// People also write "alice@corp.example". Kerberos wants to know which part is the domain. NTLM
+// takes it as one name: what stands behind the "@" needn't be the name of her domain.
+std::pair<std::u16string, std::u16string> nameAndDomain(const WinntCredential& user,
+                                                        const OID& mechanism) {
     std::u16string name = user.getUsername(), domain = user.getDomain();
     const size_t at = name.find(u'@');
-    if (domain.empty() && at != 0 && at != name.npos) {
+    if (mechanism != mechNTLM() && domain.empty() && at != 0 && at != name.npos) {
         domain = name.substr(at + 1);
         name.resize(at);
     }
@@ -68,7 +70,7 @@ SSPICredential::SSPICredential(const host::sspi::Functions& functions, WinntCred
     const auto& acquire = required(functions.acquireCredential,
                                    "AcquireHandle missing AcquireCredentialsHandle", Failure);
     const std::string id = checkedMechanism(mechanism);
-    const auto [name, domain] = nameAndDomain(user);
+    const auto [name, domain] = nameAndDomain(user, mechanism);
     const auto password = clearCopy(user.getPassword());
     const host::sspi::Status status = acquireHandle(
         acquire, id, useOf(usage),
