@@ -179,6 +179,7 @@ bool Conversation::connect() {
 // Whether there is an answer to go on with.
 bool Conversation::exchange(Response& response) {
     const SocketWatch watch(m_wait);
+    m_authRequired = false;  // unless the proxy asks again
     const bool hasAnswer = sendRequest() && succeeds("HTTP: Exception reading headers: ",
                                                      [&] { return readHead(response); });
     response.isMissing &= !SocketWatch::over();

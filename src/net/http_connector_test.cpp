@@ -175,15 +175,22 @@ TEST_F(HttpConnector, logsOnWithTheSecurityPackages) {
 }
 
 TEST_F(HttpConnector, logsOnWithBasic) {
-    const auto proxy = [] {
-        return [](const std::string& request) {
+    const char* answer = granted;
+    const auto proxy = [&] {
+        return [&](const std::string& request) {
             const std::string words = headerOf(request, "Proxy-Authorization");
-            return words == "Basic " + base64Encode("corp\\alice:secret") ? granted
+            return words == "Basic " + base64Encode("corp\\alice:secret") ? answer
                                                                           : refused("Basic");
         };
     };
     m_credential = user(u"secret");
     EXPECT_TRUE(connect(proxy));
+    EXPECT_EQ(requests(), 2u);
+
+    // The password is right, and nobody has to be asked for it.
+    answer = "HTTP/1.1 503 Service Unavailable\r\nContent-Length: 0\r\n\r\n";
+    EXPECT_FALSE(connect(proxy));
+    EXPECT_FALSE(m_authRequired);
     EXPECT_EQ(requests(), 2u);
 
     m_credential = user(u"guess");
