@@ -131,7 +131,13 @@ std::string issuerText(const X509& certificate) {
 }
 
 std::string refusalText(const host::ChainAnswer& answer, const X509& certificate) {
-    return "its certificate " + reasonOf(answer) + issuerText(certificate);
+    std::string reason = reasonOf(answer);
+    // No issuer was found for the server's own certificate, which somebody else has signed.
+    if (answer.code == host::Error::RootUntrusted && answer.element == 0 &&
+        X509_NAME_cmp(X509_get_issuer_name(&certificate), X509_get_subject_name(&certificate)) != 0)
+        reason +=
+            ", and came without its issuer's, which the server should send unless that is a root";
+    return "its certificate " + reason + issuerText(certificate);
 }
 
 }  // namespace CSSPISSLSocket

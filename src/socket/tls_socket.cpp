@@ -275,7 +275,8 @@ int COpenSSLSocket::verify() {
         return X509_V_OK;
     }
     m_refusal = CSSPISSLSocket::refusalText(
-        answer.code == host::Error::RootUntrusted ? host::answerOf(code) : answer, *peer);
+        answer.code == host::Error::RootUntrusted ? host::answerOf(code, answer.element) : answer,
+        *peer);
     return code;
 }
 

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <fstream>
 #include <future>
 
 #include "config/testing.h"
@@ -74,14 +75,27 @@ TEST_F(TLSSocket, verifiesTheServer) {
     EXPECT_EQ(statusOf("localhost"), 3);
 }
 
-// As where a proxy looks into what it passes on.
-TEST_F(TLSSocket, saysWhoseCertificateItRefuses) {
-    m_certificates.make("inspection", "/O=Acme/CN=Inspection",
-                        {"basicConstraints=critical,CA:TRUE"});
-    m_certificates.make("inspected", "/CN=Server", {"subjectAltName=DNS:localhost"}, "inspection");
-    const auto refusalOf = [&](const std::string& host, const std::string& certificate) {
+TEST_F(TLSSocket, saysWhyItRefusesACertificate) {
+    const std::vector<std::string> authority = {"basicConstraints=critical,CA:TRUE"},
+                                   localhost = {"subjectAltName=DNS:localhost"};
+    m_certificates.make("stranger", "/CN=Stranger", authority);
+    m_certificates.make("middle", "/O=Acme/CN=Middle", authority, "stranger");
+    m_certificates.make("renewed", "/CN=Server", localhost, "middle");
+    m_certificates.make("alone", "/CN=Alone", localhost);
+    // As where a proxy looks into what it passes on.
+    m_certificates.make("inspection", "/O=Acme/CN=Inspection", authority);
+    m_certificates.make("inspected", "/CN=Server", localhost, "inspection");
+    const auto refusalOf = [&](const std::string& host, const std::string& certificate,
+                               const std::string& issuer = {}) {
+        TLSSettings settings = peers::identity(m_certificates, certificate);
+        if (!issuer.empty()) {
+            settings.chainFile = m_certificates.pem("chain");
+            std::ofstream(settings.chainFile) << host::contentOf(m_certificates.pem(certificate))
+                                              << host::contentOf(m_certificates.pem(issuer));
+        }
         const tavlo::Capture log(tavlo::Category::SOCK, tavlo::Level::WARNING);
-        peers::Server server(secure(peers::stall, certificate));
+        peers::Server server(
+            [&](CTCPSocket& client) { peers::stall(*peers::startTLS(client, settings)); });
         CTCPSSLClientSocket socket;
         EXPECT_TRUE(socket.connect(host, server.port()));
         EXPECT_NE(socket.isVerified(), log.contains(host + ":" + std::to_string(server.port()) +
@@ -89,10 +103,17 @@ TEST_F(TLSSocket, saysWhoseCertificateItRefuses) {
         return socket.refusal();
     };
     trustInSite("root");
-    EXPECT_EQ(
-        refusalOf("localhost", "inspected"),
-        "its certificate is from nobody whom this machine or the site trusts (issuer: O=Acme, "
-        "CN=Inspection)");
+    const std::string nobody =
+                          "its certificate is from nobody whom this machine or the site trusts",
+                      incomplete = nobody +
+                                   ", and came without its issuer's, which the server "
+                                   "should send unless that is a root",
+                      middle = " (issuer: O=Acme, CN=Middle)";
+    EXPECT_EQ(refusalOf("localhost", "inspected"), incomplete + " (issuer: O=Acme, CN=Inspection)");
+    EXPECT_EQ(refusalOf("localhost", "renewed"), incomplete + middle);
+    EXPECT_EQ(refusalOf("localhost", "renewed", "inspection"), incomplete + middle);
+    EXPECT_EQ(refusalOf("localhost", "renewed", "middle"), nobody + middle);
+    EXPECT_EQ(refusalOf("localhost", "alone"), nobody + " (issuer: CN=Alone)");
     EXPECT_EQ(refusalOf("127.0.0.1", "server"),
               "its certificate is for another name (issuer: CN=Root)");
     // The site doesn't know the issuer, but the machine does.
@@ -100,6 +121,9 @@ TEST_F(TLSSocket, saysWhoseCertificateItRefuses) {
     EXPECT_EQ(refusalOf("127.0.0.1", "inspected"),
               "its certificate is for another name (issuer: O=Acme, CN=Inspection)");
     EXPECT_EQ(refusalOf("localhost", "inspected"), "");
+    trustOnMachine("stranger");
+    EXPECT_EQ(refusalOf("localhost", "renewed"), incomplete + middle);
+    EXPECT_EQ(refusalOf("localhost", "renewed", "middle"), "");
 }
 
 TEST_F(TLSSocket, refusesWhatTheSitesAuthorityHasRevoked) {
