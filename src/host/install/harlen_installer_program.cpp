@@ -72,7 +72,8 @@ installer::Outcome install(const Request& request) {
         request.log.empty()
             ? -1
             : open(request.log.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0600));
-    if (!log && !request.log.empty())
+    // Who orders a removal doesn't ask again.
+    if (!log && !request.log.empty() && !request.package.empty())
         return {Error::InstallationLogFailed, {}};
 
     const auto fail = [&](ErrorCode code) -> installer::Outcome {

@@ -39,7 +39,9 @@ TEST_F(Installer, runsPackagesAndRemovalsWithTheirProperties) {
     EXPECT_EQ(installed.output, "PREV= DIR=a b\n");
     EXPECT_EQ(read("log"), installed.output);
 
-    const auto removed = installer::run({"msiexec.exe", "/qn", "/x", "{A-B}", "ALLUSERS=\"\""});
+    // A removal does without its log.
+    const auto removed = installer::run(
+        {"msiexec.exe", "/qn", "/l*v", path("no/log"), "/x", "{A-B}", "ALLUSERS=\"\""});
     EXPECT_EQ(removed.code, 0u);
     EXPECT_EQ(removed.output, "removed ALLUSERS=\n");
 }
