@@ -16,6 +16,8 @@
 #include <QScrollBar>
 #include <QStyleOptionButton>
 #include <QStylePainter>
+#include <QTextBoundaryFinder>
+#include <QTextDocumentFragment>
 #include <QTextLayout>
 #include <QVBoxLayout>
 #include <QWheelEvent>
@@ -24,7 +26,6 @@
 
 #include "nls/text.h"
 #include "platform/folders.h"
-#include "text/utf.h"
 #include "ui/forms/plain_text_edit.h"
 #include "ui/forms/screen_reader.h"
 
@@ -41,12 +42,34 @@ QString buttonText(QString text) {
     return text.replace('&', "&&");
 }
 
+constexpr QChar breakHere(0x200B);  // takes no room
+
+// Lets links and paths break that have no place for it, so that they don't widen the form.
+QString breakLongWords(const QString& text) {
+    constexpr int longestWord = 30;
+    QTextBoundaryFinder places(QTextBoundaryFinder::Line, text);
+    QTextBoundaryFinder characters(QTextBoundaryFinder::Grapheme, text);
+    QString result;
+    int sincePlace = 0;
+    for (int from = 0, to; (to = characters.toNextBoundary()) > from; from = to) {
+        places.setPosition(from);
+        sincePlace = places.isAtBoundary() ? 0 : sincePlace + 1;
+        if (sincePlace >= longestWord)
+            result += breakHere;
+        result += text.midRef(from, to - from);
+    }
+    return result;
+}
+
 QString asRichText(const std::string& text) {
-    return QString::fromStdString(htmlEscape(text));
+    return breakLongWords(QString::fromStdString(text)).toHtmlEscaped().replace('\n', "<br/>");
 }
 
 QLabel* makeLabel(const QString& richText) {
     auto* label = new QLabel(richText);
+    // Screen readers would say or spell the places for a break.
+    label->setAccessibleName(
+        QTextDocumentFragment::fromHtml(richText).toPlainText().remove(breakHere));
     label->setTextFormat(Qt::RichText);
     label->setWordWrap(true);
     return label;
@@ -63,6 +86,9 @@ QLabel* makeErrorLabel() {
 
 QString wrap(const QString& text, const QFont& font, int width) {
     QTextLayout layout(text, font);
+    QTextOption option;
+    option.setWrapMode(QTextOption::WrapAtWordBoundaryOrAnywhere);
+    layout.setTextOption(option);
     QStringList lines;
     layout.beginLayout();
     for (QTextLine line = layout.createLine(); line.isValid(); line = layout.createLine()) {
@@ -424,7 +450,8 @@ void CFormMaker_Qt::showError(size_t field, const std::string& message) {
     if (!error)
         return;
     const QString text = QString::fromStdString(message);
-    error->setText(text);
+    error->setText(breakLongWords(text));
+    error->setAccessibleName(text);
     error->setVisible(!text.isEmpty());
     describe(*input, text);
 }

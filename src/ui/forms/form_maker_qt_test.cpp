@@ -202,6 +202,8 @@ TEST_F(Forms, breakLongTextsIntoLines) {
     std::string words;
     for (int i = 0; i < 100; ++i)
         words += "word ";
+    const QString path = R"(\\server\)" + QString(100, 'x');
+    words += path.toStdString();
     std::vector<std::map<std::string, std::string>> fields;
     for (const char* type : {"0", "1", "2", "3", "4", "5", "6", "7", "8", "9"})
         fields.push_back({{"nm", type},
@@ -221,6 +223,10 @@ TEST_F(Forms, breakLongTextsIntoLines) {
     EXPECT_FALSE(form.validate());
     QApplication::processEvents();
     EXPECT_EQ(form.findChild<QScrollArea*>()->horizontalScrollBar()->maximum(), 0);
+    for (QLabel* label : form.findChildren<QLabel*>()) {
+        const QString said = QAccessible::queryAccessibleInterface(label)->text(QAccessible::Name);
+        EXPECT_EQ(said.count("word") > 0, said.contains(path)) << said.toStdString();
+    }
 }
 
 TEST_F(Forms, surviveAbsurdFields) {
