@@ -181,7 +181,10 @@ Input makeLineEdit(const FormFieldDef& field) {
     auto* edit = new QLineEdit(QString::fromStdString(initialInput(field).text));
     limitWidth(*edit, field);
     if (field.displayType != FormDisplayType::Password)
-        return {edit, [edit] { return FormInput{.text = edit->text().toStdString()}; }};
+        return {edit, [edit] {  // as it looks: what was pasted may have line feeds
+                    const QString text = edit->displayText().replace(QChar::Nbsp, ' ');
+                    return FormInput{.text = text.toStdString()};
+                }};
 
     edit->setEchoMode(QLineEdit::Password);
     return {edit, [edit] {  // only its length matters

@@ -5,6 +5,7 @@
 #include <QAbstractItemView>
 #include <QAccessible>
 #include <QCheckBox>
+#include <QClipboard>
 #include <QComboBox>
 #include <QLabel>
 #include <QLineEdit>
@@ -114,6 +115,23 @@ TEST_F(Forms, readEachKindOfField) {
                 ElementsAre(Pair("box", "1"), Pair("button", "go"), Pair("hidden", "id"),
                             Pair("lines", "a\nb"), Pair("list", "b"),
                             Pair("pin", "000000000000000"), Pair("radio", "a")));
+}
+
+TEST_F(Forms, takeWhatIsPastedAsItLooks) {
+    auto& form = show(describeForm({{{"nm", "a"}, {"dt", "1"}}}));
+    const std::pair<QString, const char*> cases[] = {
+        {"Room 5\nBerlin", "Room 5 Berlin"},
+        {"alice@company.com\u00A0", "alice@company.com"},
+        {"\u00A0+49\u00A030 1234\r\n", "+49 30 1234"},
+    };
+    for (const auto& [copied, answer] : cases) {
+        QApplication::clipboard()->setText(copied);
+        auto* edit = form.findChild<QLineEdit*>();
+        edit->selectAll();
+        edit->paste();
+        EXPECT_TRUE(form.validate());
+        EXPECT_THAT(form.getValues(), ElementsAre(Pair("a", answer)));
+    }
 }
 
 TEST_F(Forms, haveListBoxesWhereTheProgramWantsThem) {
