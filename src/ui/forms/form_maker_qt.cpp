@@ -440,11 +440,15 @@ void CFormMaker_Qt::focusFirstField() {
 
 void CFormMaker_Qt::focus(size_t field) {
     const Row& row = m_rows[field];
-    takeFocusTo(*row.input);
+    const bool hasError = row.error && row.error->isVisible();
+    if (hasError)
+        takeFocusTo(*row.input);
+    else
+        row.input->setFocus(Qt::TabFocusReason);
     // Errors that have just appeared move what lies below them.
     QCoreApplication::sendPostedEvents(nullptr, QEvent::LayoutRequest);
     m_area->ensureWidgetVisible(row.input);
-    if (row.error && row.error->isVisible())
+    if (hasError)
         m_area->ensureWidgetVisible(row.error);
 }
 

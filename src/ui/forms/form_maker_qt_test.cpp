@@ -174,6 +174,9 @@ TEST_F(Forms, haveScreenReadersSayQuestionsAndChoices) {
     ASSERT_EQ(labels.size(), 1);
     EXPECT_EQ(labels[0].first->text(QAccessible::Name), "R&D, required");
     EXPECT_EQ(said(list)->text(QAccessible::Description), "- Choose -");
+    form.focusFirstField();
+    form.focusFirstField();
+    EXPECT_FALSE(form.findChild<QWidget*>("news")) << "they say the choice by themselves";
 
     EXPECT_FALSE(form.validate());
     EXPECT_EQ(said(list)->text(QAccessible::Description), "Please select an option.");
