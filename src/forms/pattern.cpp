@@ -4,6 +4,7 @@
 #include <pcre2.h>
 
 #include <algorithm>
+#include <array>
 #include <boost/algorithm/string/replace.hpp>
 #include <memory>
 #include <new>
@@ -14,6 +15,7 @@ namespace {
 // Far more than any sensible expression takes, and done in a blink.
 constexpr uint32_t maxSteps = 200'000;
 constexpr uint32_t maxMemory = 32 << 10;  // KiB
+constexpr size_t maxWays = 2000;          // enough for 300 letters without a blank
 
 template <class T, void (*release)(T*)>
 struct Releaser {
@@ -102,8 +104,17 @@ bool fitsPattern(std::string_view text, std::string_view pattern) {
         throw std::bad_alloc();
     pcre2_set_match_limit(limits.get(), maxSteps);
     pcre2_set_heap_limit(limits.get(), maxMemory);
-    const int result =
-        pcre2_match(code.get(), bytes(text), text.size(), 0, 0, match.get(), limits.get());
+    int result = pcre2_match(code.get(), bytes(text), text.size(), 0, 0, match.get(), limits.get());
+    if (result == PCRE2_ERROR_MATCHLIMIT) {
+        // Popular patterns such as "(\w+-?)*" fit in so many ways that trying one after the other
+        // doesn't end. This follows all of them at once, up to where the longest ends.
+        std::array<int, maxWays> ways;
+        pcre2_set_match_limit(limits.get(), 1);  // not again for parts of the pattern
+        result = pcre2_dfa_match(code.get(), bytes(text), text.size(), 0, 0, match.get(),
+                                 limits.get(), ways.data(), ways.size());
+        if (result >= 0 && pcre2_get_ovector_pointer(match.get())[1] != text.size())
+            return false;
+    }
     if (result < 0 && result != PCRE2_ERROR_NOMATCH)
         throw failure(result);
     return result >= 0;

@@ -6,6 +6,9 @@
 
 namespace {
 
+// Copied everywhere, and tried in more ways than there is time for.
+constexpr const char* email = R"(^\w+([.-]?\w+)*@\w+([.-]?\w+)*(\.\w{2,3})+$)";
+
 TEST(Patterns, fitTheWholeText) {
     const struct {
         const char* pattern;
@@ -34,6 +37,10 @@ TEST(Patterns, fitTheWholeText) {
         {R"(\D|[^[:digit:]]|[[:^digit:]])", "3", false},
         {R"([\d]+\\d\Q\d[(?\E)", R"(\d\d\d[(?)", true},
         {"[-+[:digit:]]+", "+4-9", true},
+        {email, "alice.anderson-longname.smith@company.com", true},
+        {email, "alice.anderson-longname.smith@company", false},
+        {"([a-z]+ ?)*", "the one in the second room of the third floor, left", false},
+        {"([a-z]+ ?)*|[^!]+", "the one in the second room of the third floor, left", true},
     };
     for (const auto& [pattern, text, fits] : cases)
         EXPECT_EQ(fitsPattern(text, pattern), fits) << pattern << " " << text;
@@ -51,7 +58,7 @@ TEST(Patterns, fromOutsideEndInTimeAndMemory) {
                                     "[+-[:digit:]]",
                                     "a\\",
                                     "\xFF",
-                                    "(((a*)*)*)*b",
+                                    "((a+)*)*[bc]",
                                     "(a|(?R))*",
                                     std::string(100'000, '('),
                                     "(((a{999}){999}){999}){999}"};
