@@ -70,8 +70,8 @@ Fault findPatternFault(const FormFieldDef& field, std::string_view value) {
     } catch (const std::runtime_error& error) {
         return std::string("error processing regular expression -- ") + error.what();
     }
-    return field.regexError.empty() ? TR("The value is not in the proper form.")
-                                    : unpack_ex_tr(field.regexError);
+    const std::string own = unpack_ex_tr(field.regexError);
+    return own.empty() ? TR("The value is not in the proper form.") : own;
 }
 
 Fault findChoiceFault(const FormFieldDef& field, const std::set<std::string>& values) {
