@@ -14,6 +14,7 @@
 #include <thread>
 
 #include "host/root.h"
+#include "host/secure_memory.h"
 #include "host/user.h"
 #include "text/strings.h"
 
@@ -170,6 +171,7 @@ Result<std::string> readFile(const std::string& path, int flags, size_t largest)
         if (text.size() > largest)
             return Failure{Error::TooLarge};
     }
+    wipe(buffer, sizeof buffer);  // it may have held a password
     return text;
 }
 
