@@ -17,6 +17,7 @@
 #include "agent/jobs/launch.h"
 #include "host/files.h"
 #include "host/process.h"
+#include "host/proxy/proxy_settings.h"
 #include "platform/dir.h"
 #include "platform/file.h"
 #include "text/strings.h"
@@ -57,12 +58,14 @@ void redirectOutput(const std::string& path) {
 }
 
 // The machine's own value comes first: it may have a password, or lead to a cache. Some programs
-// know only the small spelling.
+// know only one of the two spellings.
 void complete(const std::string& name, const std::string& otherwise) {
-    const char* const capitals = getenv(toUpper(name).c_str());
-    const std::string value = capitals ? capitals : otherwise;
-    if (!value.empty())
-        setenv(name.c_str(), value.c_str(), false);
+    const std::string own = host::machineVariable(name);
+    const std::string& value = own.empty() ? otherwise : own;
+    if (value.empty())
+        return;
+    for (const std::string& spelling : {name, toUpper(name)})
+        setenv(spelling.c_str(), value.c_str(), !own.empty());
 }
 
 host::AbortFlag isToEnd = false;

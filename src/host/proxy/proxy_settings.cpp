@@ -1,5 +1,8 @@
 #include "host/proxy/proxy_settings.h"
 
+#include <algorithm>
+#include <cstdlib>
+#include <ranges>
 #include <sstream>
 
 #include "host/files.h"
@@ -28,23 +31,68 @@ std::string decoded(std::string_view text) {
     return bytes;
 }
 
+// What people write behind "NAME=", without the quotes around it and a remark behind it. Passwords
+// have "#" and blanks, too.
+std::string_view plainValue(std::string_view text) {
+    if (const std::string_view quoted = trim(text); quoted.find_first_of("\"'") == 0)
+        return quoted.substr(1, quoted.find(quoted[0], 1) - 1);
+    return trim(text.substr(0, std::min(text.find(" #"), text.find("\t#"))));
+}
+
+// The variables that the machine's administrators have set, as they stand now, with their
+// passwords.
+struct MachineVariables {
+    Result<std::string> file = readFile(systemPath("/etc/environment"));
+
+    ~MachineVariables() {
+        if (file)
+            wipe(file->data(), file->size());
+    }
+
+    std::string_view inFile(const std::string& name) const {
+        const std::string_view text = file ? std::string_view(*file) : "";
+        std::string_view value;
+        for (const auto part : std::views::split(text, '\n')) {
+            std::string_view line = trimLeft({part.begin(), part.end()});
+            if (line.starts_with("export "))
+                line = trimLeft(line.substr(7));
+            if (startsWith(line, name + "=", false))
+                value = plainValue(line.substr(name.size() + 1));
+        }
+        return value;
+    }
+
+    // The best one first, or none. Services keep for months what they were started with, while a
+    // user may have reasons for her own.
+    std::vector<std::string_view> valuesOf(const std::string& name) const {
+        const char* own = getenv(name.c_str());
+        own = own ? own : getenv(toUpper(name).c_str());
+        std::vector values = {inFile(name), plainValue(own ? own : "")};
+        if (geteuid() != 0)
+            std::ranges::reverse(values);
+        std::erase(values, "");
+        return values;
+    }
+    std::string_view valueOf(const std::string& name) const {
+        const auto values = valuesOf(name);
+        return values.empty() ? "" : values[0];
+    }
+};
+
 // What a variable says: "http://user:password@proxy:80/", or less. People also write an "@" that
 // belongs to the password as it is.
-ProxyUser proxyIn(const std::string& name) {
-    std::string url = fromEnvironment(name.c_str());
+ProxyUser proxyIn(std::string_view url) {
     if (url.ends_with('/'))
-        url.pop_back();
+        url.remove_suffix(1);
     const size_t scheme = url.find("://"), user = scheme == url.npos ? 0 : scheme + 3;
     const size_t at = url.rfind('@');
     if (at == url.npos || at < user)
-        return {url};
+        return {std::string(url)};
     const size_t colon = url.find(':', user);
-    const std::string_view words = std::string_view(url).substr(0, at);
-    ProxyUser proxy{url.substr(0, user) + url.substr(at + 1),
-                    decoded(words.substr(user, colon - user)),
-                    colon < at ? decoded(words.substr(colon + 1)) : ""};
-    wipe(url.data(), url.size());
-    return proxy;
+    const std::string_view words = url.substr(0, at);
+    return {std::string(url.substr(0, user)).append(url.substr(at + 1)),
+            decoded(words.substr(user, colon - user)),
+            colon < at ? decoded(words.substr(colon + 1)) : ""};
 }
 
 }  // namespace
@@ -68,12 +116,13 @@ Result<ProxySettings> machineProxySettings() {
         if (const auto url = key->value("AutoConfigURL"))
             settings.pacUrl = url->text;
     }
+    const MachineVariables variables;
     for (const std::string scheme : {"http", "https"}) {
-        const std::string proxy = proxyIn(scheme + "_proxy").proxy;
+        const std::string proxy = proxyIn(variables.valueOf(scheme + "_proxy")).proxy;
         if (!proxy.empty())
             settings.proxy += (settings.proxy.empty() ? "" : ";") + scheme + "=" + proxy;
     }
-    settings.bypass = bypassOf(fromEnvironment("no_proxy"), ", ");
+    settings.bypass = bypassOf(std::string(variables.valueOf("no_proxy")), ", ");
     return settings;
 }
 
@@ -87,9 +136,16 @@ std::string bypassOf(const std::string& text, const char* separators) {
 }
 
 std::vector<ProxyUser> machineProxyUsers() {
-    std::vector<ProxyUser> users = {proxyIn("https_proxy"), proxyIn("http_proxy")};
+    const MachineVariables variables;
+    std::vector<ProxyUser> users;
+    for (const char* const name : {"https_proxy", "http_proxy"})
+        std::ranges::transform(variables.valuesOf(name), std::back_inserter(users), proxyIn);
     std::erase_if(users, [](const ProxyUser& user) { return user.password.empty(); });
     return users;
+}
+
+std::string machineVariable(const std::string& name) {
+    return std::string(MachineVariables().valueOf(name));
 }
 
 std::vector<std::string> pacCandidates() {

@@ -17,14 +17,19 @@ struct ProxySettings {
 };
 
 Result<ProxySettings> userProxySettings();  // of the user that the thread acts for
-// Of the machine's administrator: proxies from the environment of this process, the URL of a script
-// from the same place of Hive::LocalMachine where users have theirs.
+// Of the machine's administrator: proxies from machineVariable(), the URL of a script from the same
+// place of Hive::LocalMachine where users have theirs.
 Result<ProxySettings> machineProxySettings();
+
+// What "http_proxy" or its like stands for by now, in small letters or capitals: the machine's
+// administrators write it into /etc/environment, and this process may have been started with
+// another. It may hold a password.
+std::string machineVariable(const std::string& name);
 
 // The hosts of such a list as `bypass` has them: ".example.com" stands for all of the domain.
 std::string bypassOf(const std::string& text, const char* separators);
 
-// A proxy for which the environment of this process has a password: "http://user:password@proxy".
+// A proxy for which such a variable has a password, in either place: "http://user:password@proxy".
 struct ProxyUser {
     std::string proxy, name = {}, password = {};
 

@@ -1,6 +1,7 @@
 #include "host/proxy/proxy_settings.h"
 
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <cstdlib>
 
@@ -31,6 +32,7 @@ TEST(ProxySettings, ofTheUser) {
 }
 
 TEST(ProxySettings, ofTheMachine) {
+    const host::TestHost machine;
     setenv("http_proxy", "http://ada:p@ss@proxy:3128/", 1);
     setenv("https_proxy", "other:3129", 1);
     setenv("no_proxy", "localhost, .corp.test,*.local", 1);
@@ -38,9 +40,12 @@ TEST(ProxySettings, ofTheMachine) {
     EXPECT_EQ(host::machineProxySettings()->bypass, "localhost;*.corp.test;*.local");
     unsetenv("http_proxy");
     EXPECT_EQ(host::machineProxySettings()->proxy, "https=other:3129");
+    unsetenv("https_proxy");
+    unsetenv("no_proxy");
 }
 
 TEST(ProxySettings, passwordsOfTheMachine) {
+    const host::TestHost machine;
     const struct {
         const char *url, *expected;
     } cases[] = {
@@ -60,6 +65,48 @@ TEST(ProxySettings, passwordsOfTheMachine) {
         EXPECT_EQ(found, test.expected) << test.url;
     }
     unsetenv("https_proxy");
+}
+
+TEST(ProxySettings, asWrittenIntoTheMachinesFile) {
+    host::TestHost machine;
+    const std::pair<const char*, const char*> cases[] = {
+        {"http_proxy=http://proxy:3128", "http://proxy:3128"},
+        {"HTTP_PROXY=\"http://proxy:3128\"\r\n", "http://proxy:3128"},
+        {"export http_proxy='http://proxy:3128' # the office's\n", "http://proxy:3128"},
+        {"http_proxy=http://proxy:3128\t# the office's\r\n", "http://proxy:3128"},
+        {"http_proxy=http://ada:p #1@proxy", "http://ada:p"},
+        {"http_proxy=\"http://ada:p #1@proxy\"", "http://ada:p #1@proxy"},
+        {"http_proxy=http://ada:a b#1@proxy ", "http://ada:a b#1@proxy"},
+        {"http_proxy=old\n  http_proxy=new\n#http_proxy=no\nmy_http_proxy=no\n", "new"},
+        {"http_proxy=\n", ""},
+        {"http_proxy=\"", ""},
+        {"http_proxy", ""},
+    };
+    for (const auto& [file, value] : cases) {
+        machine.system("/etc/environment", file);
+        EXPECT_EQ(host::machineVariable("http_proxy"), value) << file;
+    }
+}
+
+// Services run for months with what they were started with.
+TEST(ProxySettings, ofTheMachineAsTheyStandNow) {
+    host::TestHost machine;
+    setenv("HTTPS_PROXY", "http://ada:old@proxy", 1);
+    const auto passwords = [] {
+        std::string all;
+        for (const host::ProxyUser& user : host::machineProxyUsers())
+            all += user.password + " ";
+        return all;
+    };
+    EXPECT_EQ(host::machineProxySettings()->proxy, "https=http://proxy");
+    EXPECT_EQ(passwords(), "old ");
+    machine.system("/etc/environment", "https_proxy=http://ada:new@other\nno_proxy=.corp.test\n");
+    const bool isRoot = geteuid() == 0;
+    EXPECT_EQ(host::machineProxySettings()->proxy,
+              isRoot ? "https=http://other" : "https=http://proxy");
+    EXPECT_EQ(host::machineProxySettings()->bypass, "*.corp.test");
+    EXPECT_EQ(passwords(), isRoot ? "new old " : "old new ");
+    unsetenv("HTTPS_PROXY");
 }
 
 TEST(ProxySettings, placesOfTheNetworksScript) {

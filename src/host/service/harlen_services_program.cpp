@@ -77,8 +77,20 @@ void completePath() {
     setenv("PATH", path.c_str(), 1);
 }
 
+// Whoever needs the machine's proxies reads them anew. What systemd has taken from there would go
+// on to count when they are gone, and it makes "http://proxy" # remark one word.
+void forgetProxies() {
+    const std::string file = systemPath("/etc/environment");
+    for (const char* const name :
+         {"http_proxy", "https_proxy", "no_proxy", "HTTP_PROXY", "HTTPS_PROXY", "NO_PROXY"}) {
+        if (!variableIn(file, name).empty())
+            unsetenv(name);
+    }
+}
+
 int supervise() {
     completePath();
+    forgetProxies();
     mallopt(M_ARENA_MAX, 1);  // many threads that hardly allocate
     sigset_t ends;
     sigemptyset(&ends);

@@ -227,6 +227,17 @@ TEST_F(Service, findsTheSystemsProgramsWhateverTheMachineSays) {
     }
 }
 
+TEST_F(Service, keepsNoProxiesThatCanBeReadAnew) {
+    const std::string file = m_machine.path() + "proxies";
+    m_machine.system("/etc/environment", "HTTP_PROXY=\"http://new\" # ours\n");
+    host::createService(
+        "agent", {"", {"/bin/sh", "-c", "echo $HTTP_PROXY $https_proxy >" + file}, "", {}, {}});
+    m_supervisor = *host::start(
+        {host::builtFile("harlen-services")},
+        {.variables = {{"HTTP_PROXY", "http://old# ours"}, {"https_proxy", "http://own"}}});
+    EXPECT_TRUE(eventually([&] { return host::contentOf(file) == "http://own\n"; }));
+}
+
 TEST_F(Service, hearsOfAnotherSessionAtTheConsole) {
     m_machine.set({{"consoleSession", 2}});
     create();
