@@ -48,6 +48,11 @@ std::vector<net::ProxyConfig> readConfigs() {
         addOne(net::userProxies);
         add(net::desktopProxies);
         add(net::firefoxProxies);
+        addOne([] {
+            net::ProxyConfig machines = net::machineProxies();
+            machines.autoDetect = false;  // that is the user's choice
+            return machines;
+        });
     }
     LOG(SOCK_PROXY, DBG1) << "Configured proxies found: " << configs.size();
     if (CEnvironmentUser::IsUserLoggedIn()) {

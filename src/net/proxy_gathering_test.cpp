@@ -111,8 +111,9 @@ TEST_F(Gathering, asksThoseWhoMayKnow) {
                    {"consoleSession", 2},
                    {"sessions", {{{"id", 2}, {"user", "root"}}}}});
     const std::vector<net::HostPortPair> destinations = {{"WWW.example.com", 443}, {"other", 443}};
-    const Texts routes = {"direct:// > WWW.example.com:443", "p:1 > other:443", "q:2 > other:443",
-                          "direct:// > other:443"};
+    m_machine.system("/etc/environment", "https_proxy=m:3\nno_proxy=.example.com\n");
+    Texts routes = {"direct:// > WWW.example.com:443", "p:1 > other:443", "q:2 > other:443",
+                    "m:3 > other:443", "direct:// > other:443"};
 
     const bool isAdministrator = geteuid() == 0;
     GatheredRoutes asUser;
@@ -122,6 +123,7 @@ TEST_F(Gathering, asksThoseWhoMayKnow) {
     EXPECT_FALSE(asUser.autoDetect);
 
     m_machine.set({{"elevated", true}});
+    std::ranges::rotate(routes.begin() + 1, routes.begin() + 3, routes.end() - 1);
     host::RegistryKey::open(host::Hive::LocalMachine,
                             R"(Software\Microsoft\Windows\CurrentVersion\Internet Settings)",
                             host::Open::Create)
