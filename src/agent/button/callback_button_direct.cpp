@@ -113,9 +113,10 @@ CallbackButton::SubmitResult CallbackButtonDirect::submit(
             return failure(
                 EX_TR("The program for the session is still on its way.\n"
                       "Please try again in a moment."));
+        const std::string path = program.get();  // a request uses the key up
         json answer = makeCBHTTPRequest(m_agent, CHTTPRequest::Post10, id, "callback_button/" + way,
                                         std::move(values));
-        return handleSubmission(program.get(), answer["startInfo"].get<std::string>(),
+        return handleSubmission(path, answer["startInfo"].get<std::string>(),
                                 answer["elevationMode"].get<double>());
     } catch (const std::exception& error) {
         LOG(HARLEN_CLIENT, ERROR) << "exception while submitting callback button -- "
@@ -155,7 +156,7 @@ std::pair<std::string, std::string> CallbackButtonDirect::fetchRDF(const std::st
     const std::string wanted = m_nls.systemLocaleCode(localeCode).code;
     const bool isHere = !m_nls.lastDownloadedRDFFilename(wanted).empty();
     // The user waits, and a newer pack is seldom worth that.
-    const SocketWatch watch({isHere ? 3s : -1s});
+    const SocketWatch watch({isHere ? 5s : -1s});
     std::string fetched = m_nls.fetchRDF(wanted, {}, false);
     if (fetched.empty())
         fetched = isHere ? wanted : "en-us";

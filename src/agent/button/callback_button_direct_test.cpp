@@ -239,12 +239,17 @@ TEST_F(CallbackButtonDirect, hasThePackOfALanguage) {
     appliance.on("/get_rdf", {"stall"});
     auto call = std::async(std::launch::async, [this] { return m_button.fetchRDF("de_AT.UTF-8"); });
     appliance.wait("/get_rdf");
-    host::shiftClocks(4s, 4s);
+    host::shiftClocks(6s, 6s);
     EXPECT_EQ(call.get(), std::pair("en-us"s, pack));
 }
 
 // A session key can be used only once.
-TEST_F(CallbackButtonDirect, requestsNothingMoreWhenItsCallerHasGivenUp) {
+TEST_F(CallbackButtonDirect, requestsNoSessionThatCannotBegin) {
+    appliance.once("/get_wqc", {"answer 500"});
+    EXPECT_FALSE(m_button.submitAccessKey("4711", "en-us", "123456").error->success);
+    appliance.wait("/get_wqc");
+
+    // Nor when its caller has given up.
     appliance.once("/get_wqc", {});
     const dato::rp::Call<CallbackButton::SubmitResult(std::string, std::string, std::string)>
         submit(user->client, "cb-submitAccessKey", {1s});
