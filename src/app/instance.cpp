@@ -84,12 +84,14 @@ Instance::Instance(const std::string& endpoint, AConfigDB& settings, AConfigDB& 
 }
 
 // An agent that has no key yet speaks the language that its appliance prefers.
-void Instance::loadLanguage() {
+void Instance::loadLanguage() try {
     TRACE(HARLEN_CLIENT, DBG1, "dharl::`anonymous-namespace'::fetchAndLoadRDF");
     const std::string code = m_application.nls().localeCode(false);
     const std::string key = code.empty() ? m_agent.settings().authKey() : "";
     if (!m_application.nls().loadGlobalRDF(code, key, false))
-        LOG(HARLEN_CLIENT, ERROR) << "fetchAndLoadRDF failed -- could not fetch or load";
+        throw std::runtime_error("could not fetch or load");
+} catch (const std::exception& error) {
+    LOG(HARLEN_CLIENT, ERROR) << "fetchAndLoadRDF failed -- " << error.what();
 }
 
 void Instance::connectSignals() {

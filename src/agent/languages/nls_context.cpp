@@ -222,13 +222,6 @@ std::string NLSContext::lastDownloadedRDFFilename(std::string_view localeCode) {
 }
 
 bool NLSContext::loadRDF(const std::string& localeCode) {
-    CTranslator& translator = globalTranslator();
-    if (translator.localeCode() == localeCode &&
-        translator.loadedAt() + 5 >= clocks::monotonicSeconds()) {
-        LOG(CORE, INFO) << "ignoring loadRDF because it was performed for the same locale a few "
-                           "seconds ago";
-        return true;
-    }
     const std::string path = lastDownloadedRDFFilename(localeCode);
     if (path.empty()) {
         LOG(CORE, ERROR) << "loadRDF failed because fetchRDF has not been performed for locale "
@@ -240,6 +233,7 @@ bool NLSContext::loadRDF(const std::string& localeCode) {
                          << " does not exist [" << path << "]";
         return false;
     }
+    CTranslator& translator = globalTranslator();
     translator.resetIndex();
     if (!translator.LoadRDF(path, localeCode, true, false))
         return false;
@@ -252,20 +246,26 @@ bool NLSContext::loadRDF(const std::string& localeCode) {
 std::string NLSContext::fetchAndLoadRDF(const std::string& localeCode, const std::string& gskey,
                                         bool interactive) {
     const std::string fetched = fetchRDF(localeCode, gskey, interactive);
+    if (!fetched.empty())
+        return speak(fetched) ? fetched : "";
+    LOG(CORE, INFO) << "exception in fetchAndLoadRDF -- failed to fetch";
+    m_isOwed = true;
+    return {};
+}
+
+// With the pack that is here. False: it can't be used.
+bool NLSContext::speak(const std::string& localeCode) {
     try {
-        if (fetched.empty())
-            throw std::runtime_error("failed to fetch");
-        if (!loadRDF(fetched))
-            throw std::runtime_error("failed to load");
-        return fetched;
+        if (loadRDF(localeCode))
+            return true;
+        LOG(CORE, INFO) << "exception in fetchAndLoadRDF -- failed to load";
     } catch (const std::exception& error) {
         LOG(CORE, INFO) << "exception in fetchAndLoadRDF -- " << error.what();
-        // A pack that can't be used has to be fetched again, though that was done just now and the
-        // appliance has no newer one.
-        for (const char* key : {timestampKey, attemptKey})
-            m_settings.deleteValue(key + fetched, section);
-        return {};
     }
+    // It has to be fetched again, though that was done just now and the appliance has no newer one.
+    for (const char* key : {timestampKey, attemptKey})
+        m_settings.deleteValue(key + localeCode, section);
+    return false;
 }
 
 bool NLSContext::speakChosen(const std::string& localeCode, const std::string& gskey,
@@ -282,24 +282,30 @@ bool NLSContext::speakChosen(const std::string& localeCode, const std::string& g
 bool NLSContext::loadGlobalRDF(const std::string& localeCode, const std::string& gskey,
                                bool interactive) {
     std::packaged_task<bool()> load([=, this] {
-        return speakChosen(localeCode, gskey, interactive) ||
-               !fetchAndLoadRDF(this->localeCode(true), {}, interactive).empty();
+        if (speakChosen(localeCode, gskey, interactive))
+            return true;
+        const bool hasOther = !fetchAndLoadRDF(this->localeCode(true), {}, interactive).empty();
+        if (m_isOwed)  // or it would soon be too early to ask again
+            m_settings.deleteValue(attemptKey + localeCode, section);
+        return hasOther;
     });
     std::future<bool> isLoaded = load.get_future();
     m_loading.perform(std::move(load));
-    if (!host::waitUntil(host::Wait{5s, &AThread::current().stopFlag()}, [&](auto slice) {
-            return isLoaded.wait_for(slice) == std::future_status::ready;
-        }))
-        return isLoaded.get();
+    if (!host::waitUntil(
+            host::Wait{5s, &AThread::current().stopFlag()},
+            [&](auto slice) { return isLoaded.wait_for(slice) == std::future_status::ready; }) &&
+        isLoaded.get())
+        return true;
     const std::string last = m_settings.getValue(spokenKey);
-    return !last.empty() && loadRDF(last);
+    return !last.empty() && speak(last);
 }
 
 void NLSContext::askForChoice(const std::string& gskey) {
     m_loading.perform(
         [=, this] {
-            if (localeCode(false).empty())
-                speakChosen({}, gskey, false);
+            const std::string chosen = localeCode(false);
+            if (std::exchange(m_isOwed, false) || chosen.empty())
+                speakChosen(chosen, gskey, false);
         },
         2);
 }

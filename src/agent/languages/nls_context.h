@@ -50,11 +50,11 @@ public:
     signals::signal<std::string> eventDownloaded;
 
     // The same at the start of a process, which speaks it from then on; if need be it takes another
-    // language meanwhile. After a few seconds it goes on with the last pack, and speaks the new one
-    // once that is there. False: there is none yet.
+    // language meanwhile. When there is none, or after a few seconds, it goes on with the last
+    // pack, and speaks the new one once that is there. False: there is none yet that can be used.
     bool loadGlobalRDF(const std::string& localeCode, const std::string& gskey, bool interactive);
     // Once the appliance has been reached: speaks what it chooses, unless a language was chosen
-    // before. Waits for nothing.
+    // before and its pack could be fetched. Waits for nothing.
     void askForChoice(const std::string& gskey);
     // The process speaks another pack from now on. On whatever thread has loaded it.
     signals::signal<> eventLoaded;
@@ -66,10 +66,12 @@ private:
     bool speakChosen(const std::string& localeCode, const std::string& gskey, bool interactive);
     std::string fetchAndLoadRDF(const std::string& localeCode, const std::string& gskey,
                                 bool interactive);
+    bool speak(const std::string& localeCode);
     bool loadRDF(const std::string& localeCode);
 
     AConfigDB& m_settings;
     CFennorConnectionFactory& m_factory;
     const std::string m_application;
+    bool m_isOwed = false;         // a pack that couldn't be fetched; for the worker alone
     Worker m_loading{"language"};  // last
 };

@@ -32,7 +32,6 @@ std::string packSaying(const std::string& hello) {
 class Languages : public testing::Test {
 protected:
     Languages() {
-        host::shiftClocks(1min, 1min);  // what the test before has loaded isn't recent any more
         setupAppDataDir(m_machine.path() + "data");
         m_factory.setAllowAutoProxy(false);
     }
@@ -57,6 +56,14 @@ protected:
                                   {"preferred", code.ends_with('*') ? "1" : "0"}});
         m_appliance.on("/get_locale_list", page("0 Successful\n" + mapToEscapedText(list)));
         m_settings.setValue("build_date", std::to_string(++m_build));  // or it wouldn't ask again
+    }
+    // Returns when the answer is spoken.
+    void askForChoice() {
+        std::promise<void> loaded;
+        signals::has_slots slots;
+        m_nls.eventLoaded.connect(&slots, [&] { loaded.set_value(); });
+        m_nls.askForChoice("KEY");
+        loaded.get_future().get();
     }
     std::string fileOf(const std::string& code) {
         std::ostringstream text;
@@ -179,13 +186,20 @@ TEST_F(Languages, stayWhenADownloadFails) {
     EXPECT_EQ(fileOf("de-de"), packSaying("Servus"));
 }
 
+// An agent may start before its network. What the appliance has changed since, it says after that.
 TEST_F(Languages, areSpokenWithoutTheApplianceToo) {
-    offerLocales({"de-de"});
     offerPack("de-de", "T1", packSaying("Hallo"));
     ASSERT_TRUE(m_nls.loadGlobalRDF("", "KEY", false));
-    m_appliance.on("/get_rdf", {"cut"});
+    currentTranslator().resetIndex();
     host::shiftClocks(1h, 1h);
+    m_site.set("HOSTS", "localhost:1");
     EXPECT_TRUE(m_nls.loadGlobalRDF("de-de", "", false));
+    EXPECT_EQ(TR("Hello"), "Hallo");
+
+    m_site.set("HOSTS", m_appliance.host());
+    offerPack("de-de", "T2", packSaying("Servus"));
+    askForChoice();
+    EXPECT_EQ(TR("Hello"), "Servus");
 }
 
 // As an earlier version has stored it, with the timestamp of the whole pack.
@@ -197,19 +211,30 @@ TEST_F(Languages, replaceAPackThatIsCutShort) {
     EXPECT_EQ(fileOf("de-de"), packSaying("Hallo"));
 }
 
-// The agent can't start to work before.
+// The agent can't start to work before. The last pack may be one that it can't use, as a newer
+// appliance has sent it.
 TEST_F(Languages, areNotWaitedForLong) {
-    offerPack("de-de", "T1", packSaying("Hallo"));
-    ASSERT_TRUE(m_nls.loadGlobalRDF("", "KEY", false));
-    currentTranslator().resetIndex();
-    host::shiftClocks(1h, 1h);
-    m_appliance.on("/get_rdf", {"stall"});
-    auto loading =
-        std::async(std::launch::async, [this] { return m_nls.loadGlobalRDF("de-de", "", false); });
-    m_appliance.wait("/get_rdf");
-    host::shiftClocks(1h + 6s, 1h + 6s);
-    EXPECT_TRUE(loading.get());
-    EXPECT_EQ(TR("Hello"), "Hallo");
+    const std::pair<std::string, std::string> cases[] = {
+        {packSaying("Hallo"), "Hallo"},
+        {nls::testing::pack({{"Hello", "Hi"}}, {{"nosuch", ""}}), "Hello"},
+    };
+    for (const auto& [last, hello] : cases) {
+        NLSContext nls(m_settings, m_factory);
+        offerPack("de-de", "T1", packSaying("Hallo"));
+        host::shiftClocks(0s, 0s);
+        ASSERT_TRUE(nls.loadGlobalRDF("", "KEY", false));
+        m_appliance.wait("/get_rdf");
+        currentTranslator().resetIndex();
+        std::ofstream(nls.lastDownloadedRDFFilename("de-de")) << last;
+        host::shiftClocks(1h, 1h);
+        m_appliance.on("/get_rdf", {"stall"});
+        auto loading =
+            std::async(std::launch::async, [&] { return nls.loadGlobalRDF("de-de", "", false); });
+        m_appliance.wait("/get_rdf");
+        host::shiftClocks(1h + 6s, 1h + 6s);
+        EXPECT_EQ(loading.get(), hello == "Hallo");
+        EXPECT_EQ(TR("Hello"), hello);
+    }
 }
 
 // As when the network comes later than the agent.
@@ -220,12 +245,8 @@ TEST_F(Languages, areTheAppliancesChoiceOnceItCanBeAsked) {
     ASSERT_TRUE(m_nls.loadGlobalRDF("", "KEY", false));
     EXPECT_EQ(TR("Hello"), "Howdy");
 
-    std::promise<void> loaded;
-    signals::has_slots slots;
-    m_nls.eventLoaded.connect(&slots, [&] { loaded.set_value(); });
     offerPack("de-de", "T1", packSaying("Hallo"));
-    m_nls.askForChoice("KEY");
-    loaded.get_future().get();
+    askForChoice();
     EXPECT_EQ(TR("Hello"), "Hallo");
 }
 
