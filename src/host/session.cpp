@@ -32,6 +32,7 @@ using Variables = std::map<std::string, std::string>;
 
 constexpr uint32_t noSession = 0xFFFFFFFF;
 constexpr auto atConsole = "Console";
+constexpr auto consoleSeat = "seat0";
 constexpr uint32_t unaudited = 0x40000000;  // marks the ids that the login manager writes as "c7"
 
 std::optional<uint32_t> idFromText(std::string_view text) {
@@ -309,7 +310,7 @@ std::optional<Session> console() {
             if (other.id == id)
                 session = other;
         }
-    } else if (sd_seat_get_active("seat0", &name, nullptr) >= 0) {
+    } else if (sd_seat_get_active(consoleSeat, &name, nullptr) >= 0) {
         const Text owner(name);
         session = realSession(name);
     }
@@ -356,6 +357,22 @@ Result<Session> consoleUser() {
     if (auto session = console(); session && session->user)
         return *std::move(session);
     return Failure{Error::NobodyLoggedOn};
+}
+
+std::optional<Session> presentUser() {
+    auto present = console();
+    if (present && present->user)
+        return present;
+    present.reset();
+    const bool isPretended = pretendedSessions().has_value();
+    for (const Session& session : allSessions()) {
+        const bool isAtSeat =
+            isPretended ? !session.remote
+                        : ask(sd_session_get_seat, idToText(session.id).c_str()) == consoleSeat;
+        if (session.user && isAtSeat && (!present || session.id > present->id))
+            present = session;
+    }
+    return present;
 }
 
 bool isIdle(uint32_t session) {

@@ -29,8 +29,11 @@ std::vector<Session> startedDesktops();
 // The one that the machine's own screen shows: a user's, also that of a login screen.
 std::optional<Session> console();
 uint32_t consoleSession();  // its id; 0xFFFFFFFF: none
-// Its user's. NobodyLoggedOn: nobody is logged on there, or his screen is locked.
+// Its user's. NobodyLoggedOn: nobody is logged on there, or something else hides his desktop.
 Result<Session> consoleUser();
+// The same, or else of those that are hidden the last to have begun. Some desktops are locked by
+// the login screen, and the user's work is still open.
+std::optional<Session> presentUser();
 uint32_t ownSession();
 std::string ownDesktop();  // names what shows this process's windows, among those of its user
 

@@ -93,7 +93,8 @@ bool IsElevated() {
     return host::isElevated();
 }
 bool IsConsoleSession() {
-    return host::ownSession() == host::consoleSession();
+    const auto present = host::presentUser();
+    return present && present->id == host::ownSession();
 }
 std::string GetUserName() {
     return host::processUser().name;

@@ -38,7 +38,7 @@ bool IsDomainController();
 bool IsHyperVGuest();
 
 bool IsElevated();
-bool IsConsoleSession();    // the session before the machine's own screen
+bool IsConsoleSession();    // that of the user at the machine's own screen, also a locked one
 std::string GetUserName();  // of the user whom this process belongs to
 
 // What the log says of the machine when the process starts.

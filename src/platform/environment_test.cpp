@@ -59,6 +59,12 @@ TEST(Environment, asksAboutTheSessionOfThisProcess) {
 
     machine.set({{"consoleSession", 3}});
     EXPECT_TRUE(IsConsoleSession());
+
+    setenv("XDG_SESSION_ID", "2", 1);
+    EXPECT_FALSE(IsConsoleSession());
+    machine.set({{"consoleSession", 1}});
+    EXPECT_TRUE(IsConsoleSession()) << "locked by the login screen";
+    EXPECT_FALSE(CEnvironmentUser::IsUserLoggedIn());
 }
 
 // A thread that nobody waits for may still ask when main() has returned.

@@ -11,8 +11,8 @@ namespace {
 // the appliance shown what they make up.
 bool isFromConsole(dato::rp::Server& server) {
     const std::string& caller = dato::rp::Server::currentInvokation().address;
-    const auto console = host::consoleUser();
-    if (console && server.transport().peerIdentity(caller).uid == host::userId(console->user->uid))
+    const auto present = host::presentUser();
+    if (present && server.transport().peerIdentity(caller).uid == host::userId(present->user->uid))
         return true;
     LOG(HARLEN_CLIENT, WARNING) << "ignoring console stats of somebody who isn't there";
     return false;

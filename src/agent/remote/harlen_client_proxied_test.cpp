@@ -256,6 +256,13 @@ TEST_F(ProxiedTest, believesOnlyWhoSitsAtTheConsole) {
     const Call<void(const wire::HarlenClient&)> submit(m_user.client, "submitConsoleStats");
     submit({});
     EXPECT_EQ(m_agent.takeNotes(), "");
+
+    m_machine.set({{"consoleSession", 1},
+                   {"sessions",
+                    {{{"id", 1}, {"user", "daemon"}, {"greeter", true}},
+                     {{"id", 2}, {"user", host::processUser().name}}}}});
+    submit({});
+    EXPECT_EQ(m_agent.takeNotes(), "stats of ; ") << "the login screen locks his desktop";
 }
 
 TEST_F(ProxiedTest, aFailureLeavesNothingBehind) {
