@@ -124,9 +124,12 @@ uint32_t lastLogonOf(uid_t uid) {
 std::string failuresFolder() {
     std::string folder = "/var/run/faillock";
     for (const std::string& line : linesOf(systemPath("/etc/security/faillock.conf"))) {
-        const size_t equals = line.find('=');
-        if (equals != line.npos && trim(line.substr(0, equals)) == "dir")
-            folder = trim(line.substr(equals + 1));
+        const std::string_view setting = std::string_view(line).substr(0, line.find('#'));
+        const size_t path = setting.find('/');
+        std::string name(setting.substr(0, path));
+        std::ranges::replace(name, '=', ' ');  // which may be missing
+        if (path != setting.npos && trim(name) == "dir")
+            folder = trim(setting.substr(path));
     }
     return systemPath(folder) + "/";
 }

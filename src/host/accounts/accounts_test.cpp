@@ -161,11 +161,16 @@ TEST_F(Accounts, areUnlocked) {
     EXPECT_EQ(host::unlockAccount("alice"), Error::None);
     EXPECT_FALSE(isLocked());
 
-    m_machine.system("/etc/security/faillock.conf", "# dir = /nowhere\n dir = /var/log/faillock\n");
-    m_machine.system("/var/log/faillock/alice", "x");
-    EXPECT_TRUE(isLocked());
-    EXPECT_EQ(host::unlockAccount("alice"), Error::None);
-    EXPECT_FALSE(isLocked());
+    // As pam_faillock reads them.
+    for (const char* settings :
+         {"# dir = /nowhere\n dir = /var/log/faillock \n", "dir=/var/log/faillock# survives\n",
+          "dir\t/var/log/faillock # = tab\n", "dir = /var/log/faillock\ndir\ndir = log\n"}) {
+        m_machine.system("/etc/security/faillock.conf", settings);
+        m_machine.system("/var/log/faillock/alice", "x");
+        EXPECT_TRUE(isLocked()) << settings;
+        EXPECT_EQ(host::unlockAccount("alice"), Error::None);
+        EXPECT_FALSE(isLocked());
+    }
 }
 
 TEST_F(Accounts, belongToPeopleOrToTheSystem) {
