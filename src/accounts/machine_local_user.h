@@ -26,8 +26,8 @@ struct MachineLocalUserInfo : InfoBase {
     std::optional<std::vector<std::string>> localGroups;
 };
 
-// The accounts that people have on one machine. Texts that aren't UTF-8 come with a replacement
-// character for what can't be read.
+// The accounts with which people and services log on to one machine. Texts that aren't UTF-8 come
+// with a replacement character for what can't be read.
 //
 //     MachineLocalUser(".").forEach([&](MachineLocalUserInfo&& user) { ...; return true; });
 class MachineLocalUser {

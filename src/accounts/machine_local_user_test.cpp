@@ -33,7 +33,7 @@ TEST_F(LocalUsers, comeInTheirOrderWithoutTheSystems) {
     for (int i = 0; i < 253; ++i) {
         const bool isSystem = i == 0 || i == 99 || i == 200;
         const std::string name = "user" + std::to_string(i);
-        accounts.push_back({name, isSystem ? 100 + i : 1000 + i});
+        accounts.push_back({name, isSystem ? 100 + i : 1000 + i, isSystem ? "!" : "x"});
         if (!isSystem)
             expected.push_back(name);
     }
@@ -44,7 +44,7 @@ TEST_F(LocalUsers, comeInTheirOrderWithoutTheSystems) {
 TEST_F(LocalUsers, areFoundBehindAPageOfTheSystems) {
     std::vector<host::TestAccount> accounts;
     for (int i = 0; i < 150; ++i)
-        accounts.push_back({"system" + std::to_string(i), 100 + i});
+        accounts.push_back({"system" + std::to_string(i), 100 + i, "*"});
     accounts.push_back({"alice", 1000});
     useAccounts(m_machine, accounts);
     EXPECT_EQ(names(), std::vector<std::string>{"alice"});

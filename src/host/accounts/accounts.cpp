@@ -81,11 +81,15 @@ uid_t uidOf(const Fields& entry) {
     return wholeNumber<uid_t>(entry[user::Id]).value_or(nobody);
 }
 
-// People's accounts are normal, and so is root's. The numbers are Debian's policy.
-uint32_t kindOf(const Fields& entry) {
+// Normal are people's accounts, root's, and those of services that somebody has given a password.
+// The numbers are Debian's policy.
+uint32_t kindOf(const Fields& entry, const Result<Fields>& password) {
     const uid_t uid = uidOf(entry);
     const bool isSystem = (uid > 0 && uid < 1000) || (uid >= 60000 && uid < 65536);
-    return isSystem ? 0 : uint32_t(NormalAccount);
+    // Before a hash, marks lock the account; without one they are all there is, such as "!*".
+    const bool hasHash =
+        password && (*password)[shadow::Password].find_first_not_of("!*") != std::string::npos;
+    return isSystem && !hasHash ? 0 : uint32_t(NormalAccount);
 }
 
 bool isDisabled(std::string_view password) {
@@ -201,8 +205,11 @@ Result<AccountPage> LocalAccounts::page(uint32_t from, uint32_t count) {
     const size_t begin = std::min<size_t>(from, users.size());
     const size_t end = std::min<size_t>(begin + count, users.size());
     AccountPage page{{}, end < users.size()};
-    for (size_t i = begin; i < end; ++i)
-        page.entries.push_back({users[i][user::Name], kindOf(users[i]), uint32_t(i + 1)});
+    for (size_t i = begin; i < end; ++i) {
+        const std::string& name = users[i][user::Name];
+        const uint32_t kind = kindOf(users[i], m_files->passwords.find(name));
+        page.entries.push_back({name, kind, uint32_t(i + 1)});
+    }
     return page;
 }
 
@@ -221,7 +228,7 @@ Result<Account> LocalAccounts::account(std::string_view name) {
     account.fullName = details[0];
     account.comment = details.size() > 4 ? details[4] : "";
     account.userId = userId(uidOf(entry));
-    account.flags = kindOf(entry);
+    account.flags = kindOf(entry, password);
     if (password) {
         if (isDisabled((*password)[shadow::Password]) || hasExpired(*password))
             account.flags |= Disabled;

@@ -18,7 +18,7 @@ bool isThisMachine(std::string_view server);
 enum AccountFlags : uint32_t {
     Disabled = 0x2,         // or expired
     LockedOut = 0x10,       // or on the way there: each program has its own limit of failed log-ons
-    NormalAccount = 0x200,  // a person's; the others belong to the system
+    NormalAccount = 0x200,  // somebody logs on with it; the others are the system's
 };
 
 struct AccountEntry {

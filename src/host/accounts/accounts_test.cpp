@@ -176,17 +176,25 @@ TEST_F(Accounts, areUnlocked) {
 TEST_F(Accounts, belongToPeopleOrToTheSystem) {
     const struct {
         int uid;
-        bool isPerson;
-    } cases[] = {{0, true},      {1, false},     {999, false},   {1000, true},   {59999, true},
-                 {60000, false}, {64000, false}, {65534, false}, {65535, false}, {65536, true}};
+        std::string password;
+        bool isNormal;
+    } cases[] = {
+        {0, "*", true},      {1, "*", false},     {999, "!", false},   {1000, "!", true},
+        {59999, "!", true},  {60000, "!", false}, {64000, "*", false}, {65534, "*", false},
+        {65535, "*", false}, {65536, "*", true},  {101, "!*", false},  // of systemd
+        {102, "", false},    {103, "!!", false},  {104, "$y$x", true}, {105, "!$y$x", true},
+    };
     std::vector<host::TestAccount> accounts;
-    for (const auto& [uid, isPerson] : cases)
-        accounts.push_back({"u" + std::to_string(uid), uid});
+    for (const auto& [uid, password, isNormal] : cases)
+        accounts.push_back({"u" + std::to_string(uid), uid, password});
     useAccounts(m_machine, accounts);
-    const auto page = host::LocalAccounts(".").page(0, 100);
-    for (size_t i = 0; i < std::size(cases); ++i)
-        EXPECT_EQ(page->entries.at(i).flags == host::NormalAccount, cases[i].isPerson)
-            << cases[i].uid;
+    host::LocalAccounts local(".");
+    const auto page = local.page(0, 100);
+    for (size_t i = 0; i < std::size(cases); ++i) {
+        const auto& [uid, password, isNormal] = cases[i];
+        EXPECT_EQ(page->entries.at(i).flags == host::NormalAccount, isNormal) << uid;
+        EXPECT_EQ(bool(local.account(accounts[i].name)->flags & host::NormalAccount), isNormal);
+    }
 }
 
 }  // namespace

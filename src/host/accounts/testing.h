@@ -7,8 +7,8 @@
 
 namespace host {
 
-// A number from 1000 up belongs to a person, a smaller one to the system. A password beginning with
-// "!" disables the account.
+// A number from 1000 up belongs to a person, a smaller one to the system, which has the password
+// "*" or "!". Such a mark before a password disables the account.
 struct TestAccount {
     std::string name;
     int uid;
