@@ -19,10 +19,13 @@
 #include <utility>
 
 #include "host/descriptor.h"
+#include "host/machine.h"
 #include "host/process.h"
 #include "host/root.h"
 #include "host/x_display.h"
 #include "text/strings.h"
+
+using namespace std::chrono_literals;
 
 namespace host {
 
@@ -324,6 +327,11 @@ uint32_t consoleSession() {
         return *pretended;
     const auto session = console();
     return session ? session->id : noSession;
+}
+
+bool isConsoleStarting() {
+    constexpr auto displayManager = "/etc/systemd/system/display-manager.service";
+    return uptime() < 2min && access(systemPath(displayManager).c_str(), F_OK) == 0;
 }
 
 std::string ownDesktop() {

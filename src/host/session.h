@@ -29,6 +29,8 @@ std::vector<Session> startedDesktops();
 // The one that the machine's own screen shows: a user's, also that of a login screen.
 std::optional<Session> console();
 uint32_t consoleSession();  // its id; 0xFFFFFFFF: none
+// Whether its display may still be to come: the machine has one and was started a moment ago.
+bool isConsoleStarting();
 // Its user's. NobodyLoggedOn: nobody is logged on there, or something else hides his desktop.
 Result<Session> consoleUser();
 // The same, or else of those that are hidden the last to have begun. Some desktops are locked by

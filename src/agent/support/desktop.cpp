@@ -8,6 +8,9 @@
 #include "log/log.h"
 #include "platform/environment.h"
 #include "platform/folders.h"
+#include "runtime/thread.h"
+
+using namespace std::chrono_literals;
 
 namespace harlen {
 namespace {
@@ -32,8 +35,13 @@ Desktop desktopOfConsole() {
     // An agent that a user has installed for himself is where he is.
     if (!CEnvironment::IsElevated() && getenv("DISPLAY"))
         return {};
-    const auto session = host::console();
-    const auto display = session ? host::displayOf(*session) : host::Failure{host::Error::NotFound};
+    std::optional<host::Session> session;
+    host::Result<host::XDisplay> display = host::Failure{host::Error::NotFound};
+    do {
+        session = host::console();
+        if (session)
+            display = host::displayOf(*session);
+    } while (!display && host::isConsoleStarting() && interruptibleSleep(1s));
     if (!display) {
         LOG(HARLEN_CLIENT, WARNING)
             << "The support session has no screen, as the machine's own shows no X display, but "

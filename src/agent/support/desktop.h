@@ -12,6 +12,7 @@ namespace harlen {
 using Desktop = std::map<std::string, std::string>;
 
 // The machine's own screen, whoever sits there, or nobody. What nobody will see there is logged.
+// While the machine starts this waits for a screen, until two minutes after the start.
 Desktop desktopOfConsole();
 // The one on which this program of a user's shows itself. Throws std::runtime_error when he has
 // none.
