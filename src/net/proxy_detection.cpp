@@ -54,9 +54,9 @@ std::optional<std::string> detectInNewProcess(const Order& order) {
     if (!process)
         return {};
 
-    LOG(SOCK_PROXY, DBG1) << "Waiting " << order.timeoutSeconds
-                          << " seconds for proxy detect results...";
-    const std::chrono::seconds limit(order.timeoutSeconds);
+    // It has that time for its search, and the user has as much for the password.
+    const std::chrono::seconds limit(2 * order.timeoutSeconds);
+    LOG(SOCK_PROXY, DBG1) << "Waiting " << limit.count() << " seconds for proxy detect results...";
     const auto end = host::waitFor(process, {limit + 1s, &AThread::current().stopFlag()});
     if (!end) {
         // Still searching, it would make the file again, with passwords in it.

@@ -9,6 +9,7 @@
 #include "config/registry_config_db.h"
 #include "config/site_settings.h"
 #include "config/testing.h"
+#include "host/clock.h"
 #include "host/files.h"
 #include "host/process.h"
 #include "host/registry.h"
@@ -21,6 +22,7 @@
 
 using net::HostPortPair;
 using net::ProxyServer;
+using namespace std::chrono_literals;
 namespace fs = std::filesystem;
 
 namespace {
@@ -72,6 +74,7 @@ protected:
     }
     void serveScript(CTCPSocket& client) const {
         peers::readHead(client);
+        ::host::shiftClocks(0s, 70s);  // which the search and then the user take
         peers::send(client, "HTTP/1.1 200 OK\r\n\r\nfunction FindProxyForURL() { return 'PROXY " +
                                 proxy() + "'; }");
     }
