@@ -129,6 +129,6 @@ function(vorla_folder folder)
     set_tests_properties(${folder}/${test} PROPERTIES
       LABELS ${folder}
       TIMEOUT 300
-      ENVIRONMENT "HARLEN_HOST_ROOT=${root};VORLA_PROGRAMS=${CMAKE_RUNTIME_OUTPUT_DIRECTORY};VORLA_SOURCE=${PROJECT_SOURCE_DIR};TSAN_OPTIONS=halt_on_error=1 second_deadlock_stack=1 suppressions='${PROJECT_SOURCE_DIR}/cmake/tsan-suppressions.txt';UBSAN_OPTIONS=print_stacktrace=1")
+      ENVIRONMENT "HARLEN_HOST_ROOT=${root};QT_QPA_PLATFORM=offscreen;VORLA_PROGRAMS=${CMAKE_RUNTIME_OUTPUT_DIRECTORY};VORLA_SOURCE=${PROJECT_SOURCE_DIR};TSAN_OPTIONS=halt_on_error=1 second_deadlock_stack=1 suppressions='${PROJECT_SOURCE_DIR}/cmake/tsan-suppressions.txt';UBSAN_OPTIONS=print_stacktrace=1")
   endforeach()
 endfunction()

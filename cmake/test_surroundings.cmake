@@ -1,10 +1,10 @@
 # Runs in ctest, and every test inherits it: tests see the same surroundings wherever they run, and
 # neither open windows on a developer's desktop nor record it.
 set(ENV{TZ} UTC)
-set(ENV{QT_QPA_PLATFORM} offscreen)
 set(ENV{PULSE_SERVER} unix:/dev/null)
 foreach(name DISPLAY WAYLAND_DISPLAY VERSION http_proxy https_proxy all_proxy no_proxy
-        QT_DEVICE_PIXEL_RATIO QT_FONT_DPI QT_SCALE_FACTOR QT_SCREEN_SCALE_FACTORS)
+        QT_DEVICE_PIXEL_RATIO QT_FONT_DPI QT_QPA_PLATFORMTHEME QT_SCALE_FACTOR
+        QT_SCREEN_SCALE_FACTORS)
   string(TOUPPER ${name} capitals)
   unset(ENV{${name}})
   unset(ENV{${capitals}})
