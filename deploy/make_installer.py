@@ -156,7 +156,7 @@ def parameter(text):
 
 def key_info(file):
     try:
-        return parameter("key_info=" + Path(file).read_text().strip("\r\n"))
+        return parameter("key_info=" + Path(file).read_text("utf-8-sig").strip("\r\n"))
     except (OSError, UnicodeDecodeError) as error:
         raise argparse.ArgumentTypeError(error) from None
 

@@ -105,7 +105,7 @@ class MakeInstaller(unittest.TestCase):
 
     def test_shows_a_key_only_to_its_owner(self):
         key = self.folder / "key"
-        key.write_text("1the key\n")
+        key.write_bytes(b"\xef\xbb\xbf1the key\r\n")  # as an editor of Windows may save it
         self.file.touch()  # where everybody could read an earlier one
         for arguments, mode in ([], 0o755), (["--key-info", key], 0o700):
             self.assertEqual(self.make(*arguments).returncode, 0)
