@@ -61,9 +61,10 @@ show_help() {
 }
 
 read_arguments() {
-    case $- in
-        *s*) echo "Save this as a file first, and run that." >&2 && exit 2 ;;  # it comes by a pipe
-    esac
+    if [ ! -f "$0" ] || [ "$-" != "${-#*s}" ]; then  # it comes by a pipe
+        echo "Save this as a file first, and run that." >&2
+        exit 2
+    fi
     exec 8<"$0"  # an agent that is to upgrade once more makes the file anew while this one reads it
     self=$(readlink -f "$0")  # the agent names it by a descriptor
     task=install folder='' only_me='' farewell=yes used_up='' unknown='' by_agent=''

@@ -267,8 +267,9 @@ class Installer(unittest.TestCase):
         before, running = self.files(), set(self.machine.processes())
         with self.assertRaisesRegex(Failure, "INSTALLDIR=FOLDER"):
             self.machine.install(self.setup, "INSTALDIR=/srv")
-        with self.assertRaisesRegex(Failure, "Save this as a file"):
-            self.machine.install("sh", "-c", f"cat {self.setup} | sh")
+        for line in "cat {} | sh", "cat {} | sh /dev/stdin", "bash <(cat {})":
+            with self.assertRaisesRegex(Failure, "Save this as a file"):
+                self.machine.install("bash", "-c", line.format(self.setup))
         for old, new, reason in (
                 (own, other, "this version doesn't accept the settings of the site"),
                 (b"GLIBC_2.3", b"GLIBC_9.3", "made on a newer Debian")):
