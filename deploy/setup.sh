@@ -350,6 +350,8 @@ check_packages() {
         fail "Nothing has changed: this file was made on a newer Debian than this machine has."
     missing=$(packages_missing_for harlen-client harlen-services harlen-installer job_runner.exe)
     [ -z "$missing" ] || fail "Nothing has changed: the agent needs the packages" $missing
+    [ -e "$machine/etc/ssl/certs/ca-certificates.crt" ] || [ -n "$(setting_in "$other" CACERT)" ] ||
+        say "The agent trusts no appliance without the package ca-certificates"
     missing=$(packages_missing_for harlen-pac)
     [ -z "$missing" ] || say "The agent can't run proxies' scripts without the package" $missing
     [ ! -e /etc/krb5.keytab ] ||

@@ -122,6 +122,16 @@ class Installer(unittest.TestCase):
         self.machine.install(self.machine.make_installer("right.run", parameters=["vc_tag=right"]))
         self.assertIn("right", str(self.appliance.wait("thinHarlenAuthenticate")["deployment"]))
 
+    def test_misses_the_known_authorities_unless_the_site_brings_its_own(self):
+        site = self.machine.folder / "server.lic"
+        for authorities in ["--authorities", self.machine.appliance[1]], []:
+            self.machine.run("setup", "--remove")
+            run(SOURCE / "tools/vorla-sign", "site", BUILD / "keys/site.key", site, "COMPANY=demo",
+                "PRODUCT=tolvane", "WWWHOST=localhost", "HOSTS=localhost:1",
+                "ACCEPT_CODE_SIGNING_CERT_SUBJECTS=/O=Development;", *authorities)
+            said = self.machine.install(self.machine.make_installer("first.run"))
+            self.assertEqual("without the package ca-certificates" in said, not authorities)
+
     def test_agents_follow_their_company_to_another_address(self):
         site = self.machine.agent / "server.lic"
         port, authority = self.machine.appliance
