@@ -126,6 +126,11 @@ find_places() {
     data=$(! is_agent "$programs" || is_open "$programs" ||
         sed -n 's/^appdata=//p' "$programs/settings.ini" 2>/dev/null)
     data=${data:-$base/data}
+    if [ -n "$registered" ] && [ "$data" = "${registered%/*}/data" ] &&
+        [ "$data" != "$base/data" ] && [ -O "$base/data" ]; then
+        # It was moved with the programs, though one that ran on may have made a folder there anew.
+        data=$base/data
+    fi
     settings=$data/secure/settings.ini
     # One directly below "/", such as /srv, is the machine's, and a link is its administrator's.
     own=$([ -L "$base" ] || echo "$base" | grep '/.*/')
@@ -156,8 +161,8 @@ is_open() {
 # An agent that is there is the one that is meant, wherever it lies.
 find_programs() {
     wanted=${folder:-$base}
-    wanted=${wanted%/}
-    is_agent "$wanted" || wanted=$wanted/agent
+    [ "$wanted" = "${wanted#/}" ] || wanted=$(realpath -ms "$wanted")  # as the machine will name it
+    is_agent "$wanted" || wanted=${wanted%/}/agent
     registered=$(sed -n 's|.*"LocalPackage": "\([^"]*\)/setup".*|\1|p' "$products" 2>/dev/null)
     for programs in "$registered" "$wanted" "$base/agent"; do
         if is_agent "$programs"; then
@@ -399,6 +404,7 @@ take_over_site() {
     # The file begins with a mark whose last byte and the "[" are one character in Chinese GBK.
     # Versions before this one haven't stored which address their cluster's nodes have come with.
     put "$other/settings.ini" env LC_ALL=C sed -e '/^build_/d' -e '/^cluster_site_hosts=/d' \
+        -e "s|^appdata=.*|appdata=$(escaped "$data")|" \
         -e "/\[General\]/a cluster_site_hosts=$(setting_in "$programs" HOSTS)" \
         -e "/\[General\]/r $other/build" "$other/settings.ini"
     [ -z "$unwritten" ] || fail "Nothing has changed, as these can't be written:$unwritten"
@@ -434,9 +440,13 @@ exchange() {
     return 0
 }
 
+# For a replacement by sed.
+escaped() {
+    echo "$1" | sed 's/&/\\&/g'
+}
+
 filled_in() {
-    sed "s|@folder@|$(echo "$programs" | sed 's/&/\\&/g')|
-        s|@logs@|$(echo "$logs" | sed 's/&/\\&/g')|" "$1"
+    sed "s|@folder@|$(escaped "$programs")|; s|@logs@|$(escaped "$logs")|" "$1"
 }
 
 # Makes the machine know what is in the folder.
@@ -444,7 +454,8 @@ register() {
     unwritten=''
     put "$state/trust/publishers/publisher.pem" cat "$programs/publisher.pem"
     [ -s "$base/tavlo.ini" ] || put "$base/tavlo.ini" filled_in "$programs/tavlo.ini"
-    if [ ! -s "$state/services/harlen-client.json" ]; then
+    # The programs may have been elsewhere.
+    if ! grep -qsF "\"$programs/harlen-client\"" "$state/services/harlen-client.json"; then
         rm -f "$state/services/harlen-client.json"
         "$programs/harlen-services" install harlen-client "$programs/harlen-client" \
             --service harlen-client || unwritten="$unwritten $state/services"

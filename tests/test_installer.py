@@ -194,6 +194,27 @@ class Installer(unittest.TestCase):
         self.machine.install("bash", self.machine.agent / "setup", "--remove")
         self.assertEqual([*self.machine.processes()], [])
 
+    def test_works_where_somebody_has_moved_or_deleted_its_folder(self):
+        moved = self.machine.folder / "srv/harlen"
+        moved.parent.mkdir()
+        settings = self.machine.data / "secure/settings.ini"
+        wait_for("the agent's key", lambda: "authKey=key\n" in settings.read_text())
+        self.machine.base.rename(moved)  # while it runs
+        self.machine.data.mkdir(parents=True)  # by the agent, sooner or later
+        self.machine.install(self.setup, f"INSTALLDIR={moved.parent}/.//harlen/")
+        login = self.appliance.wait("thinHarlenAuthenticate")
+        self.assertEqual(login["key"], "key")  # as its appliance knows it
+
+        record = self.machine.folder / "services/harlen-client.json"
+        before = record.stat()
+        self.machine.install(self.machine.make_installer("upgrade.run", NEW))
+        self.await_login(NEW)
+        self.assertEqual(record.stat(), before)
+        self.machine.end()
+        shutil.rmtree(moved)
+        self.machine.install(self.setup)
+        self.await_login(OLD)
+
     def test_goes_well_with_what_starts_the_agent_again_at_once(self):
         self.machine.end()
         program = self.machine.agent / "harlen-services"
