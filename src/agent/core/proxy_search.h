@@ -10,7 +10,8 @@
 namespace harlen {
 
 // Looks for proxies that lead to the appliance, on a thread of its own since that takes up to a
-// minute. Start one search after the other. The destructor breaks a search off.
+// minute, and up to two when somebody is asked for a password. Start one search after the other.
+// The destructor breaks a search off.
 class ProxySearch {
 public:
     // The factory has to outlive it.
