@@ -86,8 +86,14 @@ ProxyUser proxyIn(std::string_view url) {
         url.remove_suffix(1);
     const size_t scheme = url.find("://"), user = scheme == url.npos ? 0 : scheme + 3;
     const size_t at = url.rfind('@');
-    if (at == url.npos || at < user)
-        return {std::string(url)};
+    if (at == url.npos || at < user) {
+        // A quote or " #" in a password has ended the value there. Logs show what is no port.
+        const size_t colon = url.substr(user).starts_with('[') ? url.npos : url.find(':', user);
+        const size_t port = std::min(colon, url.size()) + 1;
+        return {url.find_first_not_of("0123456789", port) == url.npos
+                    ? std::string(url)
+                    : std::string(url.substr(0, port)) + "?"};
+    }
     const size_t colon = url.find(':', user);
     const std::string_view words = url.substr(0, at);
     return {std::string(url.substr(0, user)).append(url.substr(at + 1)),

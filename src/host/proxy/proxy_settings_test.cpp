@@ -40,6 +40,13 @@ TEST(ProxySettings, ofTheMachine) {
     EXPECT_EQ(host::machineProxySettings()->bypass, "localhost;*.corp.test;*.local");
     unsetenv("http_proxy");
     EXPECT_EQ(host::machineProxySettings()->proxy, "https=other:3129");
+    for (const char* const cutOff :
+         {"http://ada:p #ss@proxy:3128", "'http://ada:p'ss@proxy:3128'"}) {
+        setenv("https_proxy", cutOff, 1);
+        EXPECT_EQ(host::machineProxySettings()->proxy, "https=http://ada:?");
+    }
+    setenv("https_proxy", "http://[::1]:3129", 1);
+    EXPECT_EQ(host::machineProxySettings()->proxy, "https=http://[::1]:3129");
     unsetenv("https_proxy");
     unsetenv("no_proxy");
 }
