@@ -158,7 +158,8 @@ void KnownProxies::setCredential(const ProxyServer& proxy,
     if (isSame(record.reserve, credential))
         record.reserve.reset();
     record.refusals = 0;
-    record.isRight = record.isStored = false;
+    record.rightUntil = 0;
+    record.isStored = false;
     record.isRead = true;  // or what is stored would come back
     write(proxy);
 }
@@ -177,7 +178,7 @@ std::shared_ptr<ICredential> KnownProxies::beginLogon(const ProxyServer& proxy) 
                                 << " has refused its password, and isn't shown it for a while";
         return nullptr;
     }
-    record.isOnTrial = record.credential && !record.isRight;
+    record.isOnTrial = record.credential && clocks::monotonicSeconds() >= record.rightUntil;
     if (!record.credential)
         record.askedInVain = clocks::wallSeconds();
     return record.credential;
@@ -205,8 +206,9 @@ void KnownProxies::endLogon(const ProxyServer& proxy,
     m_logonEnded.notify_all();
     if (outcome == Outcome::Unknown || !isSame(record.credential, credential))
         return;
-    record.isRight = outcome != Outcome::Refused;
-    if (!record.isRight) {
+    constexpr int64_t aMinute = 60;  // by tomorrow its user may have another password
+    record.rightUntil = outcome == Outcome::Refused ? 0 : clocks::monotonicSeconds() + aMinute;
+    if (outcome == Outcome::Refused) {
         record.refusals += refusals;
         record.refused = clocks::wallSeconds();
         if (record.reserve && !record.isOtherNew) {

@@ -51,7 +51,7 @@ public:
 
     // The credential to log on with. After a refusal there is none for a while, as more attempts
     // would lock the user's account. Say what came of it with endLogon(): until then other threads
-    // wait a moment, unless the password is known to be right or their SocketWatch ends.
+    // wait a moment, unless the password has just been accepted or their SocketWatch ends.
     std::shared_ptr<ICredential> beginLogon(const ProxyServer& proxy);
     void endLogon(const ProxyServer& proxy, const std::shared_ptr<ICredential>& credential,
                   Outcome outcome, int refusals = 1);
@@ -93,7 +93,7 @@ private:
 
         bool isRead = false;
         bool isStored = true;     // all credentials
-        bool isRight = false;     // the credential, as far as this process has seen
+        int64_t rightUntil = 0;   // monotonic seconds, for the credential
         bool isOtherNew = false;  // not refused yet
         bool isOnTrial = false;   // a thread is logging on with it
     };

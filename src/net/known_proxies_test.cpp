@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <future>
+
 #include "config/ini_file_config_db.h"
 #include "host/clock.h"
 #include "host/testing.h"
@@ -96,6 +98,21 @@ TEST_F(KnownProxiesTest, tellsAnotherProcessNoPasswordAndTakesOneOnlyForWantOfIt
     restarted.offerCredential(m_proxy, theirs);
     EXPECT_EQ(restarted.credential(m_proxy), theirs);
     EXPECT_TRUE(open().beginLogon(m_proxy));
+}
+
+// Each time brings the user's account nearer to being locked.
+TEST_F(KnownProxiesTest, showsAPasswordOfYesterdayFromOneThreadFirst) {
+    KnownProxies known = open();
+    known.setCredential(m_proxy, user("old"));
+    known.endLogon(m_proxy, known.beginLogon(m_proxy), Outcome::Accepted);
+    EXPECT_TRUE(known.beginLogon(m_proxy));
+    EXPECT_TRUE(known.beginLogon(m_proxy));
+    pass(24h);
+    const auto first = known.beginLogon(m_proxy);
+    auto second = std::async(std::launch::async, [&] { return known.beginLogon(m_proxy); });
+    EXPECT_EQ(second.wait_for(100ms), std::future_status::timeout);
+    known.endLogon(m_proxy, first, Outcome::Refused);
+    EXPECT_FALSE(second.get());
 }
 
 TEST_F(KnownProxiesTest, showsAReservedPasswordOnceThePresentOneIsRefused) {
