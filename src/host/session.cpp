@@ -109,6 +109,16 @@ std::optional<Session> realSession(const char* name) {
     return hasDesktop ? loginNamed(name) : std::nullopt;
 }
 
+// Takes the names from the login manager's library.
+void addRealSessions(std::vector<Session>& all, int count, char** names) {
+    for (int i = 0; i < count; ++i) {
+        if (auto session = realSession(names[i]))
+            all.push_back(*std::move(session));
+        free(names[i]);
+    }
+    free(names);
+}
+
 std::vector<Session> allSessions() {
     std::vector<Session> all = {{0, "Services", {}}};
     if (const auto pretended = pretendedSessions()) {
@@ -116,12 +126,7 @@ std::vector<Session> allSessions() {
     } else {
         char** names = nullptr;
         const int count = sd_get_sessions(&names);
-        for (int i = 0; i < count; ++i) {
-            if (auto session = realSession(names[i]))
-                all.push_back(*std::move(session));
-            free(names[i]);
-        }
-        free(names);
+        addRealSessions(all, count, names);
     }
     const uint32_t console = consoleSession();
     for (Session& session : all) {
@@ -371,16 +376,18 @@ std::optional<Session> presentUser() {
     auto present = console();
     if (present && present->user)
         return present;
-    present.reset();
-    const bool isPretended = pretendedSessions().has_value();
-    for (const Session& session : allSessions()) {
-        const bool isAtSeat =
-            isPretended ? !session.remote
-                        : ask(sd_session_get_seat, idToText(session.id).c_str()) == consoleSeat;
-        if (session.user && isAtSeat && (!present || session.id > present->id))
-            present = session;
+    // Not of all there are: a terminal server has hundreds.
+    std::vector<Session> hidden;
+    if (const auto pretended = pretendedSessions()) {
+        std::ranges::remove_copy_if(*pretended, std::back_inserter(hidden), &Session::remote);
+    } else {
+        char** names = nullptr;
+        const int count = sd_seat_get_sessions(consoleSeat, &names, nullptr, nullptr);
+        addRealSessions(hidden, count, names);
     }
-    return present;
+    std::erase_if(hidden, [](const Session& session) { return !session.user; });
+    const auto last = std::ranges::max_element(hidden, {}, &Session::id);
+    return last == hidden.end() ? std::nullopt : std::optional(*last);
 }
 
 bool isIdle(uint32_t session) {

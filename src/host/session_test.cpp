@@ -91,16 +91,18 @@ TEST(Session, loginManagerKnowsThoseWithADesktop) {
     EXPECT_EQ(host::consoleUser().code(), Error::NobodyLoggedOn);
     EXPECT_FALSE(host::presentUser());
 
-    const std::string hidden = "STATE=online\nTYPE=x11\nCLASS=user\nREMOTE=0\nSEAT=seat0\n";
-    logins.write("sessions/5", "UID=1\n" + hidden);
-    logins.write("sessions/4", "UID=0\n" + hidden);
+    const std::string hidden = "STATE=online\nTYPE=x11\nCLASS=user\nREMOTE=0\n";
+    for (const char* const id : {"4", "5", "6"})
+        logins.write(std::string("sessions/") + id, "UID=0\n" + hidden);
+    const std::string seated = "SESSIONS=c7 5 4\n";
+    logins.write("seats/seat0", seated + "ACTIVE=c7\nACTIVE_UID=1\n");
     EXPECT_EQ(host::consoleUser().code(), Error::NobodyLoggedOn);
     EXPECT_EQ(host::presentUser()->id, 5u);
 
-    logins.write("seats/seat0", "ACTIVE=3\nACTIVE_UID=0\n");
+    logins.write("seats/seat0", seated + "ACTIVE=3\nACTIVE_UID=0\n");
     EXPECT_EQ(host::consoleUser()->id, 3u);
     EXPECT_EQ(host::presentUser()->id, 3u);
-    logins.write("seats/seat0", "ACTIVE=9\nACTIVE_UID=0\n");
+    logins.write("seats/seat0", seated + "ACTIVE=9\nACTIVE_UID=0\n");
     EXPECT_EQ(host::consoleSession(), 0xFFFFFFFF) << "text";
     EXPECT_EQ(host::presentUser()->id, 5u);
 }
