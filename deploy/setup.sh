@@ -377,7 +377,7 @@ check_packages() {
 
 # setting_in FOLDER NAME: what the site's settings say there.
 setting_in() {
-    tr ';' '\n' <"$1/server.lic" | sed -n "/^$2=/{s///p;q}"
+    [ ! -s "$1/server.lic" ] || tr ';' '\n' <"$1/server.lic" | sed -n "/^$2=/{s///p;q}"
 }
 
 # Names and settings stay as they are. New are what tells of the build, the site as its company has
