@@ -29,7 +29,7 @@ namespace {
 class Agent : public Installation {
 protected:
     Agent() {
-        m_machine.set({{"sessions", nlohmann::json::array()}});
+        m_machine.set({{"sessions", nlohmann::json::array()}, {"uptime", 3600}});
         m_machine.system("/etc/harlen/tavlo.ini", "[tavlo/agent]\noutput=" + path("log") +
                                                       "\ncategory.ALL=Info\ncategory.DATO=Dbg3\n");
         m_site.set("WWWHOST", "localhost");
@@ -177,9 +177,9 @@ TEST_F(Agent, showsItselfInTheSessionsOfUsers) {
 TEST_F(Agent, startsSessionsWhereTheirUserIsAndOthersAtTheConsole) {
     const TestInstallers installers(m_machine, m_site);
     const std::string startInfo(30, 'i'),
-        client = installers.make("client.run", "{ echo $DISPLAY $OTHER; cat $XAUTHORITY; } >" +
-                                                   path("part") + "; mv " + path("part") + " " +
-                                                   path("desktop"));
+        client = installers.make("client.run",
+                                 "{ echo $DISPLAY $OTHER $https_proxy; cat $XAUTHORITY; } >" +
+                                     path("part") + "; mv " + path("part") + " " + path("desktop"));
     std::filesystem::permissions(client, std::filesystem::perms(0755));
     std::ostringstream content;
     content << std::ifstream(client).rdbuf();
@@ -223,10 +223,11 @@ TEST_F(Agent, startsSessionsWhereTheirUserIsAndOthersAtTheConsole) {
     EXPECT_EQ(installers.told(), "--start-info\n" + startInfo + "\n");
     EXPECT_THAT(read("desktop"), AllOf(StartsWith(display.name() + "\n"), HasSubstr("user's")));
     std::filesystem::remove(path("desktop"));
+    m_machine.system("/etc/environment", "https_proxy=http://proxy:3128\n");
     m_appliance.tell(
         {"send thinHarlenStartSession key=KEY quietMode=1 startInformation=" + startInfo});
-    EXPECT_THAT(read("desktop"),
-                AllOf(StartsWith(display.name() + ".0\n"), HasSubstr("console's")));
+    EXPECT_THAT(read("desktop"), AllOf(StartsWith(display.name() + ".0 http://proxy:3128\n"),
+                                       HasSubstr("console's")));
     EXPECT_THAT(log(), Not(HasSubstr(startInfo)));
 
     std::filesystem::create_directory(path("other"));

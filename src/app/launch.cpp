@@ -7,6 +7,7 @@
 
 #include "agent/update/installation.h"
 #include "host/process.h"
+#include "host/proxy/proxy_settings.h"
 #include "host/session.h"
 #include "log/config.h"
 #include "log/log.h"
@@ -80,7 +81,9 @@ bool launchSupportSession(const std::string& program, const std::string& startIn
     if (const std::string log = tavloLogFileBeside("-launch-ovin", tavlo::Level::DBG1);
         !log.empty())
         command.insert(command.end(), {"--log", log});
+    std::map<std::string, std::string> variables = desktop;
+    variables.merge(host::machineVariables());
     return shexec_background_detached_with_authentication(
         command, [&](int file) { return verifyInstallerSignature(program, SignedCode(file)); },
-        desktop);
+        variables);
 }

@@ -32,7 +32,8 @@ constexpr int failed = 125;  // unlike what scripts return
 CPath writeScript(std::string text, const CDir& folder) {
     if (constexpr std::string_view mark = "\uFEFF"; text.starts_with(mark))
         text.erase(0, mark.size());
-    if (const std::string_view rest = trimLeft(text); rest.starts_with("#!"))
+    if (const std::string_view rest = trimLeft(text);
+        rest.starts_with("#!") && trimLeft(rest.substr(2)).starts_with('/'))
         text.erase(0, text.size() - rest.size());
     if (text.substr(0, text.find('\n')).ends_with('\r'))
         boost::replace_all(text, "\r\n", "\n");
@@ -57,15 +58,15 @@ void redirectOutput(const std::string& path) {
                                  std::filesystem::perm_options::add, unknown);
 }
 
-// The machine's own value comes first: it may have a password, or lead to a cache. Some programs
-// know only one of the two spellings.
-void complete(const std::string& name, const std::string& otherwise) {
-    const std::string own = host::machineVariable(name);
-    const std::string& value = own.empty() ? otherwise : own;
-    if (value.empty())
-        return;
-    for (const std::string& spelling : {name, toUpper(name)})
-        setenv(spelling.c_str(), value.c_str(), !own.empty());
+// The machine's own proxies come first: they may have a password, or lead to a cache.
+void setProxies(const std::string& otherwise) {
+    for (const auto& [name, value] : host::machineVariables())
+        setenv(name.c_str(), value.c_str(), true);
+    for (const char* const name : {"http_proxy", "https_proxy"}) {
+        if (!otherwise.empty())
+            setenv(name, otherwise.c_str(), false);
+    }
+    setenv("no_proxy", "localhost,127.0.0.1,::1", false);
 }
 
 host::AbortFlag isToEnd = false;
@@ -110,9 +111,7 @@ int run(const nlohmann::json& configuration) {
         const CDir folder = text("work-dir");
         const CPath script = writeScript(configuration.at("job").at("script"), folder);
         folder.chdir();
-        complete("http_proxy", text("http-proxy-url"));
-        complete("https_proxy", text("http-proxy-url"));
-        complete("no_proxy", "localhost,127.0.0.1,::1");
+        setProxies(text("http-proxy-url"));
         log << "running the script in " << folder.path() << std::endl;
         const int exitCode = runScript(script);
         log << "the script ended with " << exitCode << std::endl;

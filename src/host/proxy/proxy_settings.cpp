@@ -1,6 +1,7 @@
 #include "host/proxy/proxy_settings.h"
 
 #include <algorithm>
+#include <boost/algorithm/string/replace.hpp>
 #include <cstdlib>
 #include <ranges>
 #include <sstream>
@@ -44,19 +45,23 @@ std::string_view plainValue(std::string_view text) {
 struct MachineVariables {
     Result<std::string> file = readFile(systemPath("/etc/environment"));
 
+    MachineVariables() {
+        if (file)
+            boost::replace_all(*file, R"(\\)", R"(\)");  // as systemd wants it
+    }
     ~MachineVariables() {
         if (file)
-            wipe(file->data(), file->size());
+            wipe(file->data(), file->capacity());
     }
 
-    std::string_view inFile(const std::string& name) const {
+    std::string_view inFile(const std::string& name, bool isExact = false) const {
         const std::string_view text = file ? std::string_view(*file) : "";
         std::string_view value;
         for (const auto part : std::views::split(text, '\n')) {
             std::string_view line = trimLeft({part.begin(), part.end()});
             if (line.starts_with("export "))
                 line = trimLeft(line.substr(7));
-            if (startsWith(line, name + "=", false))
+            if (startsWith(line, name + "=", isExact))
                 value = plainValue(line.substr(name.size() + 1));
         }
         return value;
@@ -150,8 +155,19 @@ std::vector<ProxyUser> machineProxyUsers() {
     return users;
 }
 
-std::string machineVariable(const std::string& name) {
-    return std::string(MachineVariables().valueOf(name));
+std::map<std::string, std::string> machineVariables() {
+    const MachineVariables machine;
+    std::map<std::string, std::string> variables;
+    for (const std::string name : {"http_proxy", "https_proxy", "no_proxy"}) {
+        const std::string_view value = machine.valueOf(name);
+        if (value.empty())
+            continue;
+        variables[name] = value;
+        const std::string capitals = toUpper(name);
+        if (getenv(capitals.c_str()) || !machine.inFile(capitals, true).empty())
+            variables[capitals] = value;
+    }
+    return variables;
 }
 
 std::vector<std::string> pacCandidates() {

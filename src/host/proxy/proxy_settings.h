@@ -1,5 +1,6 @@
 #pragma once
 
+#include <map>
 #include <string>
 #include <vector>
 
@@ -17,14 +18,15 @@ struct ProxySettings {
 };
 
 Result<ProxySettings> userProxySettings();  // of the user that the thread acts for
-// Of the machine's administrator: proxies from machineVariable(), the URL of a script from the same
-// place of Hive::LocalMachine where users have theirs.
+// Of the machine's administrator: proxies from machineVariables(), the URL of a script from the
+// same place of Hive::LocalMachine where users have theirs.
 Result<ProxySettings> machineProxySettings();
 
-// What "http_proxy" or its like stands for by now, in small letters or capitals: the machine's
-// administrators write it into /etc/environment, and this process may have been started with
-// another. It may hold a password.
-std::string machineVariable(const std::string& name);
+// "http_proxy", "https_proxy" and "no_proxy" as they stand by now: the machine's administrators
+// write them into /etc/environment, and this process may have been started with others. In
+// capitals, too, where somebody has written them so; elsewhere scripts that go past the proxy don't
+// expect these. They may hold a password.
+std::map<std::string, std::string> machineVariables();
 
 // The hosts of such a list as `bypass` has them: ".example.com" stands for all of the domain.
 std::string bypassOf(const std::string& text, const char* separators);

@@ -84,6 +84,8 @@ TEST(ProxySettings, asWrittenIntoTheMachinesFile) {
         {"http_proxy=http://ada:p #1@proxy", "http://ada:p"},
         {"http_proxy=\"http://ada:p #1@proxy\"", "http://ada:p #1@proxy"},
         {"http_proxy=http://ada:a b#1@proxy ", "http://ada:a b#1@proxy"},
+        {"http_proxy=http://CORP\\\\ada:p@proxy", "http://CORP\\ada:p@proxy"},
+        {"http_proxy=http://CORP\\ada:p@proxy", "http://CORP\\ada:p@proxy"},
         {"http_proxy=old\n  http_proxy=new\n#http_proxy=no\nmy_http_proxy=no\n", "new"},
         {"http_proxy=\n", ""},
         {"http_proxy=\"", ""},
@@ -91,7 +93,7 @@ TEST(ProxySettings, asWrittenIntoTheMachinesFile) {
     };
     for (const auto& [file, value] : cases) {
         machine.system("/etc/environment", file);
-        EXPECT_EQ(host::machineVariable("http_proxy"), value) << file;
+        EXPECT_EQ(host::machineVariables()["http_proxy"], value) << file;
     }
 }
 
