@@ -41,6 +41,8 @@ public:
             report(*next->job, connect(*next->job, next->share));
             const std::lock_guard lock(m_mutex);
             m_atWork.erase(m_atWork.find(next->rank));
+            if (next->job.get() == m_leader)
+                m_leader = nullptr;
             m_changed.notify_all();
         }
         const std::lock_guard lock(m_mutex);
@@ -93,6 +95,7 @@ private:
                 m_pending, [this](const auto& entry) { return mayStart(entry.first); });
             if (next != m_pending.end()) {
                 const size_t rank = *m_atWork.insert(next->first);
+                m_leader = next->second.get();
                 m_lastStart = clocks::monotonicMicroseconds();
                 Next taken{std::move(next->second), rank, shareOf(rank)};
                 m_pending.erase(next);
@@ -112,7 +115,8 @@ private:
             return clocks::monotonicMicroseconds() - start >= time.count();
         };
         const size_t beside = m_atWork.count(rank);
-        if (beside == m_limits.threads || (beside > 0 && !isOver(m_lastStart, m_limits.lead)))
+        const bool isLed = beside > 0 && m_leader && !isOver(m_lastStart, m_limits.lead);
+        if (beside == m_limits.threads || isLed)
             return false;
         const bool isFirst = !m_isAsking && !willAsk() && m_pending.begin()->first == rank &&
                              (m_atWork.empty() || *m_atWork.begin() >= rank);
@@ -165,9 +169,10 @@ private:
     std::mutex m_mutex;
     std::condition_variable_any m_changed;
     Jobs m_pending;
-    std::multiset<size_t> m_atWork;  // the ranks of the jobs
-    int64_t m_lastStart = 0;         // of a job
-    size_t m_working;                // threads
+    std::multiset<size_t> m_atWork;        // the ranks of the jobs
+    const ConnectJob* m_leader = nullptr;  // the job that began last, as long as it is at work
+    int64_t m_lastStart = 0;               // of a job
+    size_t m_working;                      // threads
     bool m_isAsking = false;
     bool m_hasNewJobs = true;  // since the last question
     host::AbortFlag m_cancelled = false;
@@ -184,7 +189,7 @@ void ThreadedConnector::run(const Limits& limits, OnResult onResult, OnIdle onId
     TRACE(SOCK_PROXY, DBG3, "net::ThreadedConnector::run");
     // A rank whose jobs all hang mustn't keep the next from its turn.
     const size_t ranks = m_pending.empty() ? 1 : m_pending.rbegin()->first + 1;
-    const size_t threads = limits.threads + ranks - 1;
+    const size_t threads = limits.threads * ranks;
     const SocketWatch watch(limits.all);
     m_run = std::make_shared<Run>(std::exchange(m_pending, {}), limits, watch.share(1).limit,
                                   threads, std::move(onResult), std::move(onIdle));

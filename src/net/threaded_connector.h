@@ -10,8 +10,8 @@
 namespace net {
 
 // Runs connect jobs on threads of its own, in the order in which they were added: one after
-// another, or some side by side. With a lead the next begins beside one only when that has been
-// silent for so long.
+// another, or some side by side. With a lead the next begins beside others only when the last of
+// them has been silent for so long, or has failed.
 //
 //     connector.addJob(std::make_shared<ApplianceConnectJob>(route, request));
 //     connector.run({.all = {60s}}, [&](ConnectJob& job, int result) {

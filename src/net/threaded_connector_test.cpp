@@ -106,6 +106,16 @@ TEST_F(Connector, givesTheBetterOnesAHeadStart) {
     };
     EXPECT_THAT(first(slow, std::chrono::minutes(1)), ElementsAre(2, Connected));
     EXPECT_THAT(first(waitForAbort, std::chrono::milliseconds(20)), ElementsAre(Connected));
+
+    // Also when all of them are silent, and those of the next rank.
+    m_results.clear();
+    for (size_t i = 0; i < 4; ++i)
+        m_connector.addJob(std::make_shared<FakeJob>(waitForAbort), i / 2);
+    m_connector.addJob(std::make_shared<FakeJob>(Connected), 2);
+    run({.all = {std::chrono::seconds(20)},
+         .threads = 2,
+         .headStart = std::chrono::milliseconds(20)});
+    EXPECT_THAT(m_results, ElementsAre(Connected));
 }
 
 TEST_F(Connector, triesTheNextBesideASilentOne) {
@@ -118,6 +128,15 @@ TEST_F(Connector, triesTheNextBesideASilentOne) {
     };
     EXPECT_THAT(first(2, std::chrono::minutes(1)), ElementsAre(2, Connected));
     EXPECT_THAT(first(waitForAbort, std::chrono::milliseconds(20)), ElementsAre(Connected));
+
+    // Those that fail at once take no time of their own.
+    const auto start = std::chrono::steady_clock::now();
+    add(waitForAbort);
+    for (int i = 0; i < 20; ++i)
+        add(2);
+    add(Connected);
+    run({.threads = 2, .lead = std::chrono::milliseconds(200)});
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(2));
 }
 
 TEST_F(Connector, leavesTimeForTheLast) {
