@@ -44,17 +44,23 @@ QString buttonText(QString text) {
 
 constexpr QChar breakHere(0x200B);  // takes no room
 
-// Lets links and paths break that have no place for it, so that they don't widen the form.
+// Lets links and paths break that have no place for it, so that they don't widen the form. Shorter
+// words fit on a line of their own.
 QString breakLongWords(const QString& text) {
-    constexpr int longestWord = 30;
+    constexpr int longestWord = 45, shortestPart = 30;
     QTextBoundaryFinder places(QTextBoundaryFinder::Line, text);
     QTextBoundaryFinder characters(QTextBoundaryFinder::Grapheme, text);
     QString result;
     int sincePlace = 0;
+    bool isLong = false;
     for (int from = 0, to; (to = characters.toNextBoundary()) > from; from = to) {
         places.setPosition(from);
-        sincePlace = places.isAtBoundary() ? 0 : sincePlace + 1;
-        if (sincePlace >= longestWord)
+        if (places.isAtBoundary()) {
+            sincePlace = 0;
+            isLong =
+                text.midRef(from, places.toNextBoundary() - from).trimmed().size() > longestWord;
+        }
+        if (isLong && sincePlace++ >= shortestPart)
             result += breakHere;
         result += text.midRef(from, to - from);
     }

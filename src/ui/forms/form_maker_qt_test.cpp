@@ -134,6 +134,17 @@ TEST_F(Forms, takeWhatIsPastedAsItLooks) {
     }
 }
 
+TEST_F(Forms, breakOnlyWordsThatFillMoreThanALine) {
+    const std::string address = "maria.musterfrau@kundendienst.example.com";
+    auto& form = show(describeForm({{{"nm", "a"}, {"dt", "1"}, {"lb", "Write to " + address}},
+                                    {{"nm", "b"}, {"dt", "1"}, {"lb", std::string(50, 'x')}}}));
+    QString texts;
+    for (const QLabel* label : form.findChildren<QLabel*>())
+        texts += label->text();
+    EXPECT_TRUE(texts.contains(QString::fromStdString(address)));
+    EXPECT_TRUE(texts.contains(QString(30, 'x') + QChar(0x200B) + "x"));
+}
+
 TEST_F(Forms, haveListBoxesWhereTheProgramWantsThem) {
     FormDesc description = parseFormDesc(describeForm({{{"nm", "os"},
                                                         {"dt", "7"},
