@@ -142,12 +142,15 @@ bool evaluate(const std::string& source, const char* url, const char* host, std:
     duk_put_global_string(script, "myIpAddress");
     // After 'use strict' nobody but eval() would know the functions of what that runs.
     if (duk_peval_lstring_noresult(script, pacFunctions.data(), pacFunctions.size()) != 0 ||
-        duk_pcompile_lstring(script, 0, source.data(), source.size()) != 0 ||
-        duk_pcall(script, 0) != 0 || !duk_get_global_string(script, "FindProxyForURL"))
+        duk_pcompile_lstring(script, 0, source.data(), source.size()) != 0)
         return false;
+    duk_push_global_object(script);  // as "this", which strict code would lack
+    if (duk_pcall_method(script, 0) != 0 || !duk_get_global_string(script, "FindProxyForURL"))
+        return false;
+    duk_push_global_object(script);
     duk_push_string(script, url);
     duk_push_string(script, host);
-    if (duk_pcall(script, 2) != 0)
+    if (duk_pcall_method(script, 2) != 0)
         return false;
     if (duk_is_null_or_undefined(script, -1))
         return true;  // the same as ""

@@ -59,6 +59,10 @@ TEST_F(Pac, readsAnswers) {
     EXPECT_EQ(run("function ("), "12178");
     EXPECT_EQ(run("\uFEFF'use strict';\r\n function FindProxyForURL() { return 'PROXY p:1'; }"),
               "p:1");
+    // As tools make one file of several.
+    EXPECT_EQ(run("'use strict'; this.proxy = 'PROXY p:1';"
+                  "this.FindProxyForURL = function() { return this.proxy; }"),
+              "p:1");
     EXPECT_EQ(run(std::string(1 << 20, ' ') + "function FindProxyForURL() {}"), "");
 }
 
