@@ -86,9 +86,8 @@ uid_t uidOf(const Fields& entry) {
 uint32_t kindOf(const Fields& entry, const Result<Fields>& password) {
     const uid_t uid = uidOf(entry);
     const bool isSystem = (uid > 0 && uid < 1000) || (uid >= 60000 && uid < 65536);
-    // Before a hash, marks lock the account; without one they are all there is, such as "!*".
-    const bool hasHash =
-        password && (*password)[shadow::Password].find_first_not_of("!*") != std::string::npos;
+    // What has none may say "!*", "x" or "NP" instead.
+    const bool hasHash = password && (*password)[shadow::Password].find('$') != std::string::npos;
     return isSystem && !hasHash ? 0 : uint32_t(NormalAccount);
 }
 
