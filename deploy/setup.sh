@@ -351,6 +351,8 @@ packages_missing_for() {
 }
 
 check_packages() {
+    [ -n "$(ldd "$other/harlen-services")" ] ||
+        fail "Nothing has changed: this file is for machines with another processor."
     ! ldd "$other/harlen-client" | grep -q 'version .* not found' ||
         fail "Nothing has changed: this file was made on a newer Debian than this machine has."
     missing=$(packages_missing_for harlen-client harlen-services harlen-installer job_runner.exe)

@@ -301,12 +301,14 @@ class Installer(unittest.TestCase):
         for line in "cat {} | sh", "cat {} | sh /dev/stdin", "bash <(cat {})":
             with self.assertRaisesRegex(Failure, "Save this as a file"):
                 self.machine.install("bash", "-c", line.format(self.setup))
-        for old, new, reason in (
-                (own, other, "this version doesn't accept the settings of the site"),
-                (b"GLIBC_2.3", b"GLIBC_9.3", "made on a newer Debian")):
+        kind = (BUILD / "bin/harlen-services").read_bytes()[16:20]  # of file and of processor
+        for program, old, new, reason in (
+                ("harlen-client", own, other, "doesn't accept the settings of the site"),
+                ("harlen-client", b"GLIBC_2.3", b"GLIBC_9.3", "made on a newer Debian"),
+                ("harlen-services", kind, b"\3\0\x08\0", "with another processor")):
             mistaken = self.machine.make_installer(
-                "mistaken.run", NEW, lambda folder: (folder / "harlen-client").write_bytes(
-                    (folder / "harlen-client").read_bytes().replace(old, new)))
+                "mistaken.run", NEW, lambda folder: (folder / program).write_bytes(
+                    (folder / program).read_bytes().replace(old, new)))
             with self.assertRaises(Failure):
                 self.machine.install(mistaken)
             self.assertIn(reason, self.machine.installer_log.read_text())

@@ -12,6 +12,7 @@
 #include <array>
 #include <charconv>
 #include <csignal>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -82,7 +83,7 @@ void writeDump(int signal, const siginfo_t& info, const mcontext_t& context) {
     const auto& registers = context.gregs;
     uintptr_t stack = context.gregs[REG_RSP];
 #else
-    const auto& registers = context.regs;
+    const std::span registers(&context.fault_address, &context.pstate);
     uintptr_t stack = context.sp;
 #endif
     DumpFile dump(plan.load()->dump.c_str());

@@ -1,6 +1,6 @@
 #include "host/crash.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -114,7 +114,8 @@ TEST_F(Crash, tellsWhereTheProgramWas) {
     const auto named =
         host::run({host::sourceFile("tools/name-functions"), path("dump"), host::builtFile("")});
     ASSERT_TRUE(named);
-    EXPECT_NE(named->text.find("::writeNowhere() +0x"), std::string::npos) << named->text;
+    // A register may hold the function's own address.
+    EXPECT_THAT(named->text, testing::ContainsRegex("::writeNowhere\\(\\) \\+0x[1-9a-f]"));
 }
 
 TEST_F(Crash, takesItsCourseWhileDisabled) {

@@ -1,6 +1,7 @@
 #include "host/accounts/accounts.h"
 
 #include <gmock/gmock.h>
+#include <lastlog.h>
 #include <signal.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -32,7 +33,7 @@ TEST_F(Accounts, areDescribed) {
                      "alice:x:1001:1001:Alice Ames,Room 1,1,2,Head of sales:/home/alice:/bin/sh\n");
     m_machine.system("/etc/shadow", "alice:!$y$hash:19000::::::\n");
     m_machine.system("/etc/group", "alice:x:1001:\nsales:x:50:bob,alice\nother:x:51:alicent\n");
-    const size_t record = 292;
+    const size_t record = sizeof(lastlog);
     std::string logons(1002 * record, '\0');
     logons.replace(1001 * record, 4, "\x80\x7e\x01\x65");
     m_machine.system("/var/log/lastlog", logons);
@@ -183,6 +184,7 @@ TEST_F(Accounts, belongToPeopleOrToTheSystem) {
         {59999, "!", true},  {60000, "!", false}, {64000, "*", false}, {65534, "*", false},
         {65535, "*", false}, {65536, "*", true},  {101, "!*", false},  // of systemd
         {102, "", false},    {103, "!!", false},  {104, "$y$x", true}, {105, "!$y$x", true},
+        {106, "x", false},   {107, "NP", false},  // of pwconv and of other systems
     };
     std::vector<host::TestAccount> accounts;
     for (const auto& [uid, password, isNormal] : cases)
