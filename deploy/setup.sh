@@ -557,8 +557,10 @@ find_start() {
 install_agent() {
     was_online='' can_return='' trouble="doesn't start"
     later=$(find_start)
-    # Whether it has ever been connected.
-    has_history=$(sed -n 's/^online_heartbeat=[1-9].*/yes/p' "$settings" 2>/dev/null)
+    # Whether it has ever been connected. One whose folder is gone goes on and stores that it is, but
+    # not what each stores at its start.
+    has_history=$(grep -qs '^lastVersion=' "$settings" &&
+        sed -n 's/^online_heartbeat=[1-9].*/yes/p' "$settings")
     trap 'rm -rf "$other"; rmdir "$data/secure" "$data" "$own"' EXIT
     trap 'exit 130' INT TERM
     prepare

@@ -210,10 +210,14 @@ class Installer(unittest.TestCase):
         self.machine.install(self.machine.make_installer("upgrade.run", NEW))
         self.await_login(NEW)
         self.assertEqual(record.stat(), before)
-        self.machine.end()
-        shutil.rmtree(moved)
-        self.machine.install(self.setup)
-        self.await_login(OLD)
+        shutil.rmtree(moved, ignore_errors=True)  # the agent goes on and stores that there
+        self.appliance.do("cut")
+        self.appliance.wait("thinHarlenAuthenticate")
+        settings = moved / "data/secure/settings.ini"
+        wait_for("what it stores", lambda: settings.exists() and "online_" in settings.read_text())
+        self.machine.install(self.machine.make_installer("again.run", parameters=["vc_tag=till"]),
+                             f"INSTALLDIR={moved}")
+        self.assertIn("till", str(self.appliance.wait("thinHarlenAuthenticate")["deployment"]))
 
     def test_goes_well_with_what_starts_the_agent_again_at_once(self):
         self.machine.end()
