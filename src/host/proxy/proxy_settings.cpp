@@ -47,7 +47,7 @@ struct MachineVariables {
 
     MachineVariables() {
         if (file)
-            boost::replace_all(*file, R"(\\)", R"(\)");  // as systemd wants it
+            boost::replace_all(*file, R"(\\)", R"(\)");  // systemd wants it twice
     }
     ~MachineVariables() {
         if (file)
