@@ -86,8 +86,11 @@ uid_t uidOf(const Fields& entry) {
 uint32_t kindOf(const Fields& entry, const Result<Fields>& password) {
     const uid_t uid = uidOf(entry);
     const bool isSystem = (uid > 0 && uid < 1000) || (uid >= 60000 && uid < 65536);
-    // What has none may say "!*", "x" or "NP" instead.
-    const bool hasHash = password && (*password)[shadow::Password].find('$') != std::string::npos;
+    // Before a hash, marks lock the account; what has none may say "!*", "x" or "NP" instead.
+    constexpr size_t shortestHash = 13;
+    const std::string_view text = password ? std::string_view((*password)[shadow::Password]) : "";
+    const size_t marks = std::min(text.find_first_not_of("!*"), text.size());
+    const bool hasHash = text.size() >= marks + shortestHash;
     return isSystem && !hasHash ? 0 : uint32_t(NormalAccount);
 }
 

@@ -175,6 +175,7 @@ TEST_F(Accounts, areUnlocked) {
 }
 
 TEST_F(Accounts, belongToPeopleOrToTheSystem) {
+    const std::string hash = "ab01FAX.bQRSU";  // of the oldest and shortest kind
     const struct {
         int uid;
         std::string password;
@@ -183,7 +184,7 @@ TEST_F(Accounts, belongToPeopleOrToTheSystem) {
         {0, "*", true},      {1, "*", false},     {999, "!", false},   {1000, "!", true},
         {59999, "!", true},  {60000, "!", false}, {64000, "*", false}, {65534, "*", false},
         {65535, "*", false}, {65536, "*", true},  {101, "!*", false},  // of systemd
-        {102, "", false},    {103, "!!", false},  {104, "$y$x", true}, {105, "!$y$x", true},
+        {102, "", false},    {103, "!!", false},  {104, hash, true},   {105, "!" + hash, true},
         {106, "x", false},   {107, "NP", false},  // of pwconv and of other systems
     };
     std::vector<host::TestAccount> accounts;
