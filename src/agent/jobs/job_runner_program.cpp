@@ -28,7 +28,7 @@ constexpr int failed = 125;  // unlike what scripts return
 
 // Makes the script a file that only its owner can read, as it may hold secrets. Web forms and some
 // editors send more than interpreters understand: a mark or an empty line at the beginning, and
-// lines that end as on Windows.
+// lines that end as on Windows. What names no interpreter is a banner, such as "#!------".
 CPath writeScript(std::string text, const CDir& folder) {
     if (constexpr std::string_view mark = "\uFEFF"; text.starts_with(mark))
         text.erase(0, mark.size());
