@@ -219,6 +219,11 @@ class Installer(unittest.TestCase):
                              f"INSTALLDIR={moved}")
         self.assertIn("till", str(self.appliance.wait("thinHarlenAuthenticate")["deployment"]))
 
+        self.machine.end()
+        shutil.rmtree(moved)
+        self.machine.install(self.setup)
+        self.await_login(OLD)
+
     def test_goes_well_with_what_starts_the_agent_again_at_once(self):
         self.machine.end()
         program = self.machine.agent / "harlen-services"
